@@ -21,7 +21,8 @@ std::string without_quotes(std::string_view text) { return std::string(trimmed(t
 
 std::optional<mail::Recipient> parse_recipient(std::string_view text) {
   mail::Recipient who{.address = without_quotes(text)};
-  if (const size_t open = who.address.rfind('<'); open != text.npos && who.address.ends_with('>')) {
+  const size_t open = who.address.rfind('<');
+  if (open != text.npos && who.address.ends_with('>')) {
     who.name = without_quotes(who.address.substr(0, open));
     who.address = who.address.substr(open + 1, who.address.size() - open - 2);
   }
@@ -37,6 +38,7 @@ std::vector<mail::Recipient> address_book() {
   return book;
 }
 
+// A name is the key of its line in the settings file, which not every character can be a part of.
 bool set_in_address_book(const mail::Recipient& who) {
   const bool can_be_key = !who.name.empty() && who.name.find_first_of("=[;\r\n") == who.name.npos;
   if (!can_be_key || !mail::is_address(who.address)) return false;
@@ -68,7 +70,7 @@ bool compose_on_desktop(const MailDraft& draft) {
   add("--body", draft.letter.text);
   for (const std::string& path : draft.paths) add("--attach", std::filesystem::absolute(path));
   for (const mail::Recipient& who : draft.letter.recipients) {
-    if (!mail::is_address(who.address) || who.address.starts_with('-')) continue;
+    if (!mail::is_address(who.address) || who.address.starts_with('-')) continue;  // it would be taken for an option
     switch (who.kind) {
       case mail::Recipient::to: words.push_back(who.address); break;
       case mail::Recipient::cc: add("--cc", who.address); break;
@@ -77,14 +79,16 @@ bool compose_on_desktop(const MailDraft& draft) {
     }
   }
   if (words.size() == 2) words.push_back("mailto:");
-  return names_display() && start_program(std::move(words));
+  if (!names_display()) return false;
+  return start_program(std::move(words));
 }
 
 MailDialogs* mail_dialogs(ObThis* s) {
   DesktopServices* const desktop = desktop_in_use(s);
   if (!desktop || !desktop->has_display()) return nullptr;
   void* const entry = feature_symbol(s, u"libkxmail_dialogs.so", "kx_mail_dialogs");
-  return entry ? reinterpret_cast<MailDialogs* (*)()>(entry)() : nullptr;
+  if (!entry) return nullptr;
+  return reinterpret_cast<MailDialogs* (*)()>(entry)();
 }
 
 }  // namespace kx

@@ -31,10 +31,11 @@ void set_message(ObThis*, OB_OBJECT_BASE* mailmessage, const MailDraft&, const m
 std::optional<mail::Recipient> parse_recipient(std::string_view text);
 std::vector<mail::Recipient> address_book();
 bool set_in_address_book(const mail::Recipient&);
-// Those whom a text may mean: itself if it is an address, else the entry of that name, else all that begin with it.
+// The recipients whom a text may mean: the text itself if it is an address, else the entry of that name, else all
+// entries that begin with it.
 std::vector<mail::Recipient> resolve_name(std::string_view name);
 
-// Hands a letter to the person's own mail program, to be finished there. False without a desktop.
+// Hands a letter to the user's own mail program, to be finished there. False without a desktop.
 bool compose_on_desktop(const MailDraft&);
 int32_t FN_MailIsAvailable(uint32_t);
 

@@ -23,6 +23,7 @@ void set_text(OB_OBJECT_BASE* object, uint32_t field, std::string_view value) {
   ob_set_string_field(object, field, to_utf16(value));
 }
 
+// The objects in an array field, without the places that have none.
 std::vector<OB_OBJECT_BASE*> items(OB_OBJECT_BASE* object, uint32_t field) {
   std::vector<OB_OBJECT_BASE*> all;
   const ScriptArray* array = ob_get_array_field(object, field);
@@ -34,12 +35,13 @@ std::vector<OB_OBJECT_BASE*> items(OB_OBJECT_BASE* object, uint32_t field) {
   return all;
 }
 
+// Gives the array field so many new objects, and answers them.
 std::vector<OB_OBJECT_BASE*> new_items(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, size_t count) {
   if (OBDATA* array = ot_get_field_lv(s, object, field)) ot_reset_array(s, *array, uint32_t(count));
   return items(object, field);
 }
 
-// Empty for a time that isn't known.
+// The time as scripts read it: "2024/02/29 10:15". Empty for a time that isn't known.
 std::string local_time(int64_t seconds) {
   const time_t time = seconds;
   tm local;
@@ -53,8 +55,9 @@ std::string local_time(int64_t seconds) {
 mail::Recipient recipient_of(OB_OBJECT_BASE* object) {
   mail::Recipient who{mail::Recipient::to, text(object, person::name), text(object, person::address)};
   const int16_t kind = ob_get_int_field(object, person::recipienttype);
-  for (const mail::Recipient::Kind known : {mail::Recipient::cc, mail::Recipient::bcc, mail::Recipient::originator})
+  for (const mail::Recipient::Kind known : {mail::Recipient::cc, mail::Recipient::bcc, mail::Recipient::originator}) {
     if (kind == known) who.kind = known;
+  }
   // An entry's id is its address, which older scripts write with the name of its kind in front.
   const std::span<const uint8_t> id = bytes_of(ob_get_field(object, person::entryid));
   if (who.address.empty()) who.address.assign(id.begin(), id.end());
@@ -115,16 +118,17 @@ void set_message(ObThis* s, OB_OBJECT_BASE* object, const MailDraft& draft, cons
   ob_set_field(object, message::receiptrequested, node_boolean(letter.wants_receipt));
   ob_set_field(object, message::messagesent, node_boolean(!stored.draft));
   ob_set_field(object, message::unread, node_boolean(stored.unread));
+  // The sender is the first recipient of a letter that was read.
   std::vector<mail::Recipient> people = letter.recipients;
   people.insert(people.begin(), letter.from);
   set_recipients(s, object, people);
   size_t next = 0;
   for (OB_OBJECT_BASE* item : new_items(s, object, message::attachmentfile, draft.paths.size())) {
-    const mail::Attachment& one = letter.attachments[next];
+    const mail::Attachment& attachment = letter.attachments[next];
     set_text(item, file::pathname, draft.paths[next]);
-    set_text(item, file::filename, one.name);
-    ob_set_field(item, file::filetype, node_enumerated(one.kind, ids::type::mailfiletype, s->typedef_group_id));
-    ob_set_ulong_field(item, file::position, one.position);
+    set_text(item, file::filename, attachment.name);
+    ob_set_field(item, file::filetype, node_enumerated(attachment.kind, ids::type::mailfiletype, s->typedef_group_id));
+    ob_set_ulong_field(item, file::position, attachment.position);
     ++next;
   }
 }

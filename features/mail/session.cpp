@@ -1,4 +1,4 @@
-// The functions of mailsession.
+// The functions of mailsession: logging on, sending letters, reading those that have come, and the address book.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -24,6 +24,7 @@ namespace {
 using namespace ids::mailreturncode;
 using Code = int16_t;
 
+// What a session keeps for mail: who is logged on, and the folders that it has made for attachments.
 struct MailContext : FeatureState {
   ~MailContext() override { remove_empty_folders(); }
   void application_ends(ObThis*) override {
@@ -31,26 +32,31 @@ struct MailContext : FeatureState {
     remove_empty_folders();
   }
   void remove_empty_folders() {
-    std::erase_if(folders, [](const std::string& folder) { return ::rmdir(folder.c_str()) == 0 || errno == ENOENT; });
+    const auto is_gone = [](const std::string& folder) { return ::rmdir(folder.c_str()) == 0 || errno == ENOENT; };
+    std::erase_if(folders, is_gone);
   }
   std::map<int32_t, std::shared_ptr<mail::Account>> accounts;  // by sessionid
   int32_t last_id = 0;
   std::vector<std::string> folders;  // with attachments
 };
 
-// What all functions have in common. Events run while a dialog is open, and may log off or destroy what was passed.
+// A call of one of the functions. Events run while a dialog is open, and may log off or destroy what was passed: so the
+// call holds its session object and the account.
 class MailCall : public Arguments {
  public:
   MailCall(ObThis* s, uint32_t count) : Arguments(s, count), s_(s), self_(s, ot_get_curr_obinst_expr(s)) {
     const auto& accounts = state_of<MailContext>(s).accounts;
-    if (const auto found = accounts.find(id()); found != accounts.end()) account = found->second;
+    const auto found = accounts.find(id());
+    if (found != accounts.end()) account = found->second;
   }
   OB_OBJECT_BASE* self() const { return self_.value.object; }
   int32_t id() const { return self() ? ob_get_long_field(self(), ids::mailsession::sessionid) : 0; }
+  // The mailmessage or mailrecipient that was passed. Without one, the whole call is null.
   OB_OBJECT_BASE* structure() {
     const OBDATA value = any();
     if (!value.is_object() || !value.object) null = true;
-    return null ? nullptr : value.object;
+    if (null) return nullptr;
+    return value.object;
   }
   int32_t answer(Code code) {
     OBDATA value = node_enumerated(uint16_t(code), ids::type::mailreturncode, s_->typedef_group_id);
@@ -88,17 +94,20 @@ Code code_of(mail::Outcome outcome) {
 // The section [mail NAME] of the settings; without one, NAME is a user of the servers in [mail].
 mail::Profile profile_named(const std::u16string& name) {
   const std::u16string own_section = u"mail " + name;
-  const bool own = !name.empty() && !ini_section(settings_path(), own_section).empty();
-  const auto setting = [&](std::u16string_view key) { return get_setting(own ? own_section : u"mail", key, u""); };
+  const bool has_own = !name.empty() && !ini_section(settings_path(), own_section).empty();
+  const std::u16string section = has_own ? own_section : u"mail";
+  const auto setting = [&](std::u16string_view key) { return get_setting(section, key, u""); };
+  const std::u16string user = has_own || name.empty() ? setting(u"user") : name;
   const std::u16string authorities = setting(u"cafile");
   return {.from = parse_recipient(to_utf8(setting(u"from"))).value_or(mail::Recipient()),
           .smtp = to_utf8(setting(u"smtp")),
           .imap = to_utf8(setting(u"imap")),
-          .user = to_utf8(own || name.empty() ? setting(u"user") : name),
+          .user = to_utf8(user),
           .authorities = authorities.empty() ? "" : native_path(authorities)};
 }
 
-// Asks for the password again and again while it is wrong, if there is somebody to ask.
+// Logs on with the profile. While the password is wrong, the user is asked for another one, if there is somebody to
+// ask.
 Code log_on(ObThis* s, MailCall& call, mail::Profile profile, bool may_ask) {
   for (;;) {
     const auto account = std::make_shared<mail::Account>(profile);
@@ -109,8 +118,8 @@ Code log_on(ObThis* s, MailCall& call, mail::Profile profile, bool may_ask) {
       context.accounts[context.last_id] = account;
       ob_set_long_field(call.self(), ids::mailsession::sessionid, context.last_id);
     }
-    const bool asks = may_ask && outcome == mail::Outcome::login_refused;
-    MailDialogs* dialogs = asks ? mail_dialogs(s) : nullptr;
+    if (!may_ask || outcome != mail::Outcome::login_refused) return code_of(outcome);
+    MailDialogs* const dialogs = mail_dialogs(s);
     if (!dialogs) return code_of(outcome);
     const std::optional<std::string> password = dialogs->ask_password(profile.user);
     if (!password) return mailreturnuserabort;
@@ -143,21 +152,23 @@ Code complete(MailDraft& draft, const mail::Account& account, bool is_draft = fa
   return mailreturnsuccess;
 }
 
-// A letter without a first recipient is finished in the person's own mail program.
+// Sends the letter. Without a first recipient, the user finishes it in their own mail program.
 Code send(MailDraft draft, mail::Account& account) {
   const std::vector<mail::Recipient>& people = draft.letter.recipients;
   const bool unfinished = people.empty() || people[0].name.empty();
   const Code code = complete(draft, account);
-  const bool only_lacks_people = unfinished && code == mailreturnunknownrecipient;
-  if (code != mailreturnsuccess && !only_lacks_people) return code;
-  if (unfinished) return compose_on_desktop(draft) ? mailreturnsuccess : mailreturnuserabort;
-  return code_of(account.send(draft.letter));
+  if (!unfinished) {
+    if (code != mailreturnsuccess) return code;
+    return code_of(account.send(draft.letter));
+  }
+  if (code != mailreturnsuccess && code != mailreturnunknownrecipient) return code;
+  return compose_on_desktop(draft) ? mailreturnsuccess : mailreturnuserabort;
 }
 
-// A letter that was read and is put back stays that of its sender.
+// Puts a letter into the mailbox, in place of the one with that id. A letter that was read stays that of its sender.
 Code save(MailDraft draft, const std::string& id, mail::Account& account) {
   const std::vector<mail::Recipient> people = draft.letter.recipients;
-  if (complete(draft, account, true)) return mailreturnfailure;
+  if (complete(draft, account, /*is_draft=*/true) != mailreturnsuccess) return mailreturnfailure;
   const auto sender = std::ranges::find(people, mail::Recipient::originator, &mail::Recipient::kind);
   if (sender != people.end() && mail::is_address(sender->address)) draft.letter.from = *sender;
   return code_of(account.save(draft.letter, id));
@@ -177,8 +188,10 @@ Code write_attachments(ObThis* s, MailDraft& draft) {
     context.remove_empty_folders();
     context.folders.push_back(folder);
     for (const mail::Attachment& file : draft.letter.attachments) {
+      // Of files with the same name, the second one is called "2-name".
       std::string path = folder + '/' + file.name;
-      for (int n = 2; std::filesystem::exists(path); ++n) path = folder + '/' + std::to_string(n) + '-' + file.name;
+      for (int number = 2; std::filesystem::exists(path); ++number)
+        path = folder + '/' + std::to_string(number) + '-' + file.name;
       write_at(open_file(path, O_WRONLY | O_CREAT | O_EXCL).get(), std::as_bytes(std::span(file.bytes)), 0);
       draft.paths.push_back(path);
     }
@@ -189,6 +202,7 @@ Code write_attachments(ObThis* s, MailDraft& draft) {
   }
 }
 
+// Fetches a letter into the script's message, as far as the option wants it.
 Code read(ObThis* s, mail::Account& account, const std::string& id, OB_OBJECT_BASE* message, uint16_t option,
           bool mark) {
   using namespace ids::mailreadoption;
@@ -196,13 +210,17 @@ Code read(ObThis* s, mail::Account& account, const std::string& id, OB_OBJECT_BA
   if (!stored) return mailreturnfailure;
   MailDraft draft{mail::read_letter(stored->bytes)};
   std::vector<mail::Attachment>& files = draft.letter.attachments;
-  if (option == mailenvelopeonly) draft.letter.text.clear();
-  if (option == mailenvelopeonly || option == mailsuppressattachments) files.clear();
-  if (option == mailbodyasfile) {
+  if (option == mailenvelopeonly) {
+    draft.letter.text.clear();
+    files.clear();
+  } else if (option == mailsuppressattachments) {
+    files.clear();
+  } else if (option == mailbodyasfile) {
     files.insert(files.begin(), {"message.txt", draft.letter.text});
     draft.letter.text.clear();
   }
-  if (const Code code = write_attachments(s, draft)) return code;
+  const Code written = write_attachments(s, draft);
+  if (written != mailreturnsuccess) return written;
   set_message(s, message, draft, *stored);
   if (!mark || !stored->unread) return mailreturnsuccess;
   return code_of(account.mark_read(id));
@@ -210,7 +228,8 @@ Code read(ObThis* s, mail::Account& account, const std::string& id, OB_OBJECT_BA
 
 }  // namespace
 
-// ([user, password] [, option]). There is nothing to download, and every session is a new one.
+// ([user, password] [, option]). The option is about downloading and sharing sessions: here is nothing to download, and
+// every session is a new one.
 int32_t fnmailLogon(ObThis* s, uint32_t count) {
   MailCall call(s, count);
   mail::Profile profile = profile_named(count >= 2 ? std::u16string(call.text()) : u"");
@@ -236,7 +255,11 @@ int32_t fnmailHandle(ObThis* s, uint32_t count) {
 int32_t fnmailSend(ObThis* s, uint32_t count) {
   MailCall call(s, count);
   OB_OBJECT_BASE* const message = count ? call.structure() : nullptr;
-  return call.run([&] { return send(message ? draft_of(message) : MailDraft(), *call.account); });
+  return call.run([&] {
+    MailDraft draft;
+    if (message) draft = draft_of(message);
+    return send(std::move(draft), *call.account);
+  });
 }
 
 // ([type] [, unread only])
@@ -284,6 +307,7 @@ int32_t fnmailDeleteMessage(ObThis* s, uint32_t count) {
 
 // ---- The address book
 
+// ([message]): shows the address book. With a message, its recipients can be chosen there.
 int32_t fnmailAddress(ObThis* s, uint32_t count) {
   MailCall call(s, count);
   const KeptValue message(s, count ? call.structure() : nullptr);
@@ -300,7 +324,7 @@ int32_t fnmailAddress(ObThis* s, uint32_t count) {
   });
 }
 
-// (a text or a mailrecipient [, allow updates])
+// (a text or a mailrecipient [, allow updates]): finds out who is meant, and completes the variable.
 int32_t fnmailResolveRecipient(ObThis* s, uint32_t count) {
   MailCall call(s, count);
   RefPackage* const variable = call.variable();
@@ -314,9 +338,13 @@ int32_t fnmailResolveRecipient(ObThis* s, uint32_t count) {
     if (value->is_object()) asked = recipient_of(value->object);
     else asked.name = to_utf8(text_of(*value));
     const std::vector<mail::Recipient> meant = resolve_name(asked.name);
-    MailDialogs* dialogs = meant.size() > 1 ? mail_dialogs(s) : nullptr;
-    if (meant.size() != 1 && !dialogs) return mailreturnfailure;
-    const std::optional<mail::Recipient> who = dialogs ? dialogs->choose_one(asked.name, meant) : meant[0];
+    if (meant.empty()) return mailreturnfailure;
+    std::optional<mail::Recipient> who = meant[0];
+    if (meant.size() > 1) {
+      MailDialogs* const dialogs = mail_dialogs(s);
+      if (!dialogs) return mailreturnfailure;
+      who = dialogs->choose_one(asked.name, meant);
+    }
     if (!who) return mailreturnuserabort;
     // A text that has the address in it stays: the name alone would mean nobody, or somebody else.
     if (object.value.object) set_recipient(s, object.value.object, {asked.kind, who->name, who->address});
@@ -332,12 +360,15 @@ int32_t fnmailRecipientDetails(ObThis* s, uint32_t count) {
   const bool may_change = call.more() && call.boolean();
   return call.run([&] {
     const mail::Recipient asked = recipient_of(object);
-    const std::vector<mail::Recipient> meant = asked.address.empty() ? resolve_name(asked.name) : std::vector{asked};
+    std::vector<mail::Recipient> meant{asked};
+    if (asked.address.empty()) meant = resolve_name(asked.name);
     if (meant.size() != 1) return mailreturnunknownrecipient;
-    MailDialogs* dialogs = mail_dialogs(s);
-    const std::optional<mail::Recipient> now = dialogs ? dialogs->show_details(meant[0], may_change) : std::nullopt;
+    MailDialogs* const dialogs = mail_dialogs(s);
+    if (!dialogs) return mailreturnuserabort;
+    const std::optional<mail::Recipient> now = dialogs->show_details(meant[0], may_change);
     if (!now) return mailreturnuserabort;
-    return code_of(now->address == meant[0].address || set_in_address_book(*now));
+    const bool is_unchanged = now->address == meant[0].address;
+    return code_of(is_unchanged || set_in_address_book(*now));
   });
 }
 

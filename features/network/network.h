@@ -7,14 +7,16 @@ namespace kx {
 
 struct ObThis;
 
+// How `kx serve` was called.
 struct ServeOptions {
-  std::u16string address;   // "[HOST:]PORT" or "pipe:NAME"
-  std::u16string settings;  // docs/servers.md lists them
-  std::function<void(const std::string& address)> ready;
+  std::u16string address;                                 // "[HOST:]PORT" or "pipe:NAME"
+  std::u16string settings;                                // docs/servers.md lists them
+  std::function<void(const std::string& address)> ready;  // called when clients can come
 };
 
 // Serves clients with sessions of the running application until the process gets SIGTERM or SIGINT, an administrator
-// stops it, or the application halts. Meanwhile the session does what is posted to it. Empty, or what has failed.
+// stops the server, or the application halts. Meanwhile the session does what is posted to it. `failure` tells what has
+// failed, or stays empty.
 extern "C" void kx_serve_clients(ObThis*, const ServeOptions&, std::string& failure);
 
 }  // namespace kx

@@ -20,7 +20,8 @@
 namespace kx {
 namespace {
 
-// Set by signals, which can do no more than write to it, and by administrators.
+// The wish that the server stops. It comes from signals, whose handlers can do no more than write to a descriptor, and
+// from administrators.
 class StopRequest {
  public:
   StopRequest() {
@@ -53,7 +54,7 @@ class StopRequest {
   struct sigaction old_[3];
 };
 
-// False when the time has passed before.
+// Waits for the stop. False when the time that scripts have to finish has passed before.
 bool stops_in_time(const std::stop_token& stop) {
   std::mutex nothing;
   std::condition_variable_any pause;
@@ -61,7 +62,7 @@ bool stops_in_time(const std::stop_token& stop) {
   return pause.wait_for(lock, stop, time_to_finish, [&] { return stop.stop_requested(); });
 }
 
-// Sees to it that no script holds up the end, for as long as it lives.
+// A thread that sees to it that no script holds up the end, for as long as the thread lives.
 std::jthread hurry(std::function<void()> ask_all) {
   return start_thread("ending", [ask_all = std::move(ask_all)](std::stop_token stop) {
     do ask_all();
@@ -69,13 +70,16 @@ std::jthread hurry(std::function<void()> ask_all) {
   });
 }
 
+// Asks all sessions to come to an end. False when one of them hangs in a call outside of scripts.
 bool hurry_all(const std::vector<std::shared_ptr<ObSession>>& sessions) {
-  bool get_on = true;
-  for (const auto& session : sessions) get_on &= session->hurry();
-  return get_on;
+  bool all_get_on = true;
+  for (const auto& session : sessions) {
+    if (!session->hurry()) all_get_on = false;
+  }
+  return all_get_on;
 }
 
-// Until the run has ended.
+// Hurries what is left when an application ends, until its run has ended.
 struct Ending : FeatureState {
   std::jthread watch;
   void run_ends(ObThis*) override { watch = {}; }
@@ -84,47 +88,56 @@ struct Ending : FeatureState {
   void begin(const std::shared_ptr<ObSession>& main, ObProcessMgr& manager) {
     watch = hurry([main, &manager] {
       if (!main->hurry()) end_process_with_hanging_call();
-      // The application's event close comes first.
-      if (!hurry_all(manager.sessions()) && manager.isEnding()) end_process_with_hanging_call();
+      // Other sessions may hang until the application's event close has run.
+      const bool all_get_on = hurry_all(manager.sessions());
+      if (!all_get_on && manager.isEnding()) end_process_with_hanging_call();
     });
   }
-  // A host program has other work, too: it waits for what hangs outside of scripts. It also goes on after the run of an
-  // application, whose shared objects may finish what they do.
+  // A host program has other work, too, so it waits for what hangs outside of scripts. It also goes on after the run of
+  // an application, whose shared objects may finish what they do.
   void leaves_others(ObThis* s) override {
     const bool only_a_run = s->app_info && s->app_info->hostClass;
-    if (!only_a_run && !watch.joinable())
-      watch = hurry([&manager = ob_get_process_mgr(s)] { hurry_all(manager.sessions()); });
+    if (only_a_run || watch.joinable()) return;
+    ObProcessMgr& manager = ob_get_process_mgr(s);
+    watch = hurry([&manager] { hurry_all(manager.sessions()); });
   }
 };
 
+// Only wakes the thread that takes it.
 class Nothing final : public ObRequest {
   int32_t execute(ObThis*) override { return 0; }
 };
 
-// [HOST:]PORT, pipe:NAME, or DRIVER@LIBRARY:[LOCATION:]SERVICE
+// Takes an address apart: [HOST:]PORT, pipe:NAME, or DRIVER@LIBRARY:[LOCATION:]SERVICE.
 void set_address(SmiProperties& properties, std::u16string_view address) {
   const size_t first = address.find(u':');
   const std::u16string_view way = first == address.npos ? u"" : address.substr(0, first);
-  const bool is_pipe = way == u"pipe";
+  if (way == u"pipe") {
+    properties.set(u"__DriverName", u"NamedPipes");
+    properties.set(u"__Location", u"");
+    properties.set(u"__ApplicationName", address.substr(first + 1));
+    return;
+  }
+
   const bool own_driver = way.find(u'@') != way.npos;
-  if (is_pipe || own_driver) address.remove_prefix(first + 1);
-  const size_t colon = is_pipe ? address.npos : address.rfind(u':');
+  if (own_driver) address.remove_prefix(first + 1);
+  const size_t colon = address.rfind(u':');
   std::u16string_view host = colon == address.npos ? u"" : address.substr(0, colon);
-  if (host.starts_with(u'[') && host.ends_with(u']')) host = host.substr(1, host.size() - 2);
-  if (own_driver) properties.set(u"__DriverName", way);
-  else properties.set(u"__DriverName", is_pipe ? u"NamedPipes" : u"Winsock");
-  properties.set(u"__Location", host.empty() && !is_pipe && !own_driver ? u"127.0.0.1" : host);
+  if (host.starts_with(u'[') && host.ends_with(u']')) host = host.substr(1, host.size() - 2);  // IPv6
+  if (host.empty() && !own_driver) host = u"127.0.0.1";
+  properties.set(u"__DriverName", own_driver ? way : u"Winsock");
+  properties.set(u"__Location", host);
   properties.set(u"__ApplicationName", address.substr(colon + 1));
 }
 
-// What a driver of one's own knows beside these, only it can tell.
+// The first setting that is wrong, or nothing. Of the settings for a driver of one's own, only the driver can tell.
 std::u16string wrong_setting(const SmiProperties& properties, std::u16string_view settings) {
   if (properties.getString(u"__DriverName").find(u'@') != std::u16string::npos) return {};
   return find_wrong_setting(settings,
                             {{u"MaxConnections", u"MaxMessage"}, {u"IdleTimeOut"}, {u"PipeFolder", u"Trace"}});
 }
 
-// Also those of clients that have left, as long as their scripts run.
+// The sessions of all clients, also of those that have left, as long as their scripts run.
 class ClientSessions {
  public:
   std::shared_ptr<ObSession> add(std::shared_ptr<ObSession> session) {
@@ -150,16 +163,16 @@ class ClientSessions {
 // Both kinds of server: a process that does nothing else, and a part of a host program.
 class ClientListener final : public HostedServer {
  public:
-  // `stop`: an administrator wants it.
+  // An administrator can call `stop`. Throws when the address or a setting is wrong, or nobody can listen there.
   ClientListener(ObThis* s, std::u16string_view address, std::u16string_view settings, std::function<void()> stop) {
     set_address(*listener_->properties, address);
     if (const std::u16string wrong = wrong_setting(*listener_->properties, settings); !wrong.empty())
       throw std::runtime_error("this setting is wrong: " + to_utf8(wrong));
     if (!listener_->properties->setList(u"__Options", settings))
       throw std::runtime_error("these settings are wrong: " + to_utf8(settings));
-    if (const std::u16string wrong = listener_->trace->setOptions(listener_->properties->getString(u"Trace"));
-        !wrong.empty())
-      throw std::runtime_error("Trace: " + to_utf8(wrong));
+    const std::u16string wrong_trace = listener_->trace->setOptions(listener_->properties->getString(u"Trace"));
+    if (!wrong_trace.empty()) throw std::runtime_error("Trace: " + to_utf8(wrong_trace));
+
     raise_descriptor_limit();
     inner_->properties->set(u"__DriverName", u"Inproc");  // for the server's own scripts
     dkx_register_session_service();
@@ -195,6 +208,7 @@ class ClientListener final : public HostedServer {
   const std::shared_ptr<SMI_LISTENER> inner_ = std::make_shared<SMI_LISTENER>();
 };
 
+// The server within a host program, which asks now and then whether an administrator wants it to stop.
 class EmbeddedListener final : public HostedServer {
  public:
   EmbeddedListener(ObThis* s, std::u16string_view address, std::u16string_view settings)
@@ -207,6 +221,7 @@ class EmbeddedListener final : public HostedServer {
     all.stop_asked = *stop_asked_;
     return all;
   }
+  // False when a session hangs in a call outside of scripts.
   bool end() override {
     std::atomic<bool> hangs{false};
     const std::jthread watch = hurry([&] { hangs = !hurry_all(listener_.sessions()); });
@@ -235,6 +250,8 @@ void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failu
   Ending& ending = state_of<Ending>(s);
   ClientListener listener(s, options.address, options.settings, StopRequest::set);
   options.ready(listener.address());
+
+  // This thread waits for the wish to stop, and then ends the loop below, in which the session does its other work.
   std::jthread waiting = start_thread("stop", [&, session = ob_get_session_object(s)](std::stop_token loop_has_ended) {
     StopRequest::wait();
     stopping = true;
@@ -243,7 +260,7 @@ void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failu
     if (!stops_in_time(loop_has_ended)) session->refuseLocalPosts();  // an event that posts itself would go on for ever
   });
   FN_DoMessageLoop(s, [&] { return stopping.load(); });
-  StopRequest::set();
+  StopRequest::set();  // the loop may have ended by itself
   waiting = {};
   listener.end();
   if (s->app_info->restart) ending.watch = {};

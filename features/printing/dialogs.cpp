@@ -24,8 +24,8 @@ class Form {
     const std::vector<std::u16string> names = print::printers();
     const std::u16string now = settings.printer.empty() ? print::default_printer() : settings.printer;
     const auto found = std::ranges::find(names, now);
-    add_list(u"&Printer", names, found == names.end() ? 0 : size_t(found - names.begin()),
-             [&settings, names](size_t chosen) { settings.printer = names[chosen]; });
+    const size_t place = found == names.end() ? 0 : size_t(found - names.begin());
+    add_list(u"&Printer", names, place, [&settings, names](size_t chosen) { settings.printer = names[chosen]; });
   }
 
   void add_paper(print::Settings& settings) {
@@ -48,6 +48,7 @@ class Form {
     takers_.push_back([&range, edit] { range = edit->text(); });
   }
 
+  // How many copies, and whether each comes as a whole.
   void add_copies(print::Settings& settings) {
     const Ref<ui::Edit> edit = add_edit(u"&Copies", longlong_text(settings.copies), [](auto& text) {
       const double number = is_number(text) ? parse_double(text) : 0;
@@ -76,6 +77,7 @@ class Form {
  private:
   using Check = bool (*)(const std::u16string&);
 
+  // A row with a drop-down list. `take` gets the place of what is chosen once the dialog has been accepted.
   void add_list(std::u16string_view label, const std::vector<std::u16string>& items, size_t chosen,
                 std::function<void(size_t)> take) {
     const auto drop = std::make_shared<ui::DropDown>();
@@ -106,8 +108,8 @@ class Form {
   }
 
   const Ref<ui::Dialog> dialog_;
-  std::vector<std::pair<Ref<ui::Edit>, Check>> checks_;
-  std::vector<std::function<void()>> takers_;
+  std::vector<std::pair<Ref<ui::Edit>, Check>> checks_;  // what each edit takes
+  std::vector<std::function<void()>> takers_;            // each puts one row's choice into the settings
 };
 
 }  // namespace

@@ -21,14 +21,16 @@ namespace kx {
 namespace printing {
 namespace {
 
+// What a session keeps for printing.
 struct Printing : FeatureState {
   print::Settings settings;
   std::map<int32_t, std::shared_ptr<ScriptJob>> jobs;
-  int32_t last_number = 0;  // none comes twice, so an old one can't reach a later job
+  int32_t last_number = 0;  // no number comes twice, so an old one can't reach a later job
 
   void run_ends(ObThis*) override { jobs.clear(); }
 };
 
+// Null for a number that no open job has.
 std::shared_ptr<ScriptJob> find_job(ObThis* s, int32_t number) {
   const auto& jobs = state_of<Printing>(s).jobs;
   const auto found = jobs.find(number);
@@ -46,12 +48,13 @@ struct JobCall : Arguments {
   ScriptJob* operator->() const { return job.get(); }
   draw::Point point() { return {integer(), integer()}; }
   draw::Size size() { return {integer(), integer()}; }
-  // Scripts get an integer; -1 also for what is too large for one.
-  int32_t value(int32_t n) {
-    const bool fits = n >= 0 && n <= INT16_MAX;
-    return answer(node_integer(fits ? int16_t(n) : int16_t(-1)));
+  // Scripts get an integer; -1 also for a number that is too large for one.
+  int32_t value(int32_t number) {
+    const bool fits = number >= 0 && number <= INT16_MAX;
+    return answer(node_integer(fits ? int16_t(number) : int16_t(-1)));
   }
   int32_t status(bool done) { return value(done ? 1 : -1); }
+  // Draws on the open page, and ends the call.
   int32_t mark(const std::function<void(draw::Canvas&)>& marks) {
     if (!ready()) return status(false);
     job->draw(marks);
@@ -62,6 +65,7 @@ struct JobCall : Arguments {
 // A thickness of 0 is the thinnest line that paper shows well.
 draw::Pen pen_of(int32_t thickness) { return {draw::Color{}, thickness ? thickness : 4}; }
 
+// (job, x, y, width, height [, width and height of the corners], thickness)
 int32_t print_shape(ObThis* s, uint32_t count, bool oval) {
   JobCall call(s, count);
   const draw::Point at = call.point();
@@ -70,19 +74,19 @@ int32_t print_shape(ObThis* s, uint32_t count, bool oval) {
   const int32_t thickness = call.integer();
   if (size.width < 0 || size.height < 0 || thickness < 0) return call.status(false);
   const draw::Size corners = oval ? size : draw::Size{2 * radii.width, 2 * radii.height};
-  return call.mark([&](draw::Canvas& c) {
-    c.rectangle({at.x, at.y, size.width, size.height}, pen_of(thickness), {}, corners);
+  return call.mark([&](draw::Canvas& canvas) {
+    canvas.rectangle({at.x, at.y, size.width, size.height}, pen_of(thickness), {}, corners);
   });
 }
 
-// A side of 0 follows from the other; both: a pixel is 1/96 inch.
+// A width or height of 0 follows from the other one. If both are 0, a pixel is 1/96 inch.
 int32_t print_picture(JobCall& call, const draw::ImageRef& picture, draw::Point at, draw::Size size) {
   if (!picture || size.width < 0 || size.height < 0) return call.status(false);
   const draw::Size own = picture->size();
   if (size == draw::Size()) size = {mils(own.width), mils(own.height)};
   else if (!size.width) size.width = int32_t(int64_t(size.height) * own.width / own.height);
   else if (!size.height) size.height = int32_t(int64_t(size.width) * own.height / own.width);
-  return call.mark([&](draw::Canvas& c) { c.image(*picture, {at.x, at.y, size.width, size.height}); });
+  return call.mark([&](draw::Canvas& canvas) { canvas.image(*picture, {at.x, at.y, size.width, size.height}); });
 }
 
 // What the widgets show of that area. Twice as fine as the screen, since paper shows every pixel.
@@ -100,6 +104,7 @@ draw::ImageRef picture_of_area(draw::Rect area, std::span<const Ref<ui::Widget>>
   return surface.image();
 }
 
+// A window without its frame, or a whole control; null if the object isn't shown.
 draw::ImageRef picture_of_object(OB_OBJECT_BASE* object) {
   const Ref<CtlData> record = FN_GetObjectWindowRecord(object);
   if (!record) return nullptr;
@@ -116,11 +121,13 @@ draw::ImageRef picture_of_screen() {
   return picture_of_area(ui::desktop().screen(), windows);
 }
 
+// (job, x, y [, width, height]): prints a picture that is taken only if there is a job for it.
 int32_t print_pixels(ObThis* s, uint32_t count, const std::function<draw::ImageRef()>& picture) {
   JobCall call(s, count);
   const draw::Point at = call.point();
   const draw::Size size = call.more() ? call.size() : draw::Size();
-  return print_picture(call, call.ready() ? picture() : nullptr, at, size);
+  if (!call.ready()) return call.status(false);
+  return print_picture(call, picture(), at, size);
 }
 
 // The family decides when the face isn't there; the drawing library itself knows stand-ins for the usual sans faces.
@@ -153,7 +160,7 @@ int32_t print_text(ObThis* s, uint32_t count) {
   return call.status(call.ready());
 }
 
-// Reports that are being printed end, too.
+// Tells all grids to stop printing their reports.
 void stop_reports(ObThis* s) {
   constexpr uint32_t cancel_printing = WM_USER + 327;
   if (!s->app_info || !s->app_info->windows) return;
@@ -163,7 +170,7 @@ void stop_reports(ObThis* s) {
   }
 }
 
-// Answers 1, 0 when the user has cancelled, and -1 where there is nobody to ask.
+// Lets the user change the settings. Answers 1, 0 when the user has cancelled, and -1 where there is nobody to ask.
 int32_t set_up(ObThis* s, bool (*dialog)(print::Settings&)) {
   Arguments call(s);
   if (!main_window(s) || !ui::desktop().has_user()) return call.answer(node_integer(-1));
@@ -188,8 +195,9 @@ bool close(ObThis* s, print::Job& job) {
   const std::filesystem::path file = std::filesystem::absolute(job.written()).lexically_normal();
   const std::u16string text =
       format_text(u"%s is in %s", to_utf16(file.filename().string()), to_utf16(file.parent_path().string()));
-  for (const Ref<WindowRecord>& window : Windows::of(s).all())
+  for (const Ref<WindowRecord>& window : Windows::of(s).all()) {
     if (window->kind == WindowKind::frame) FN_SetMicroHelp(*window, text);
+  }
   return true;
 }
 
@@ -199,13 +207,15 @@ using namespace printing;
 
 // ---- Jobs
 
+// ([name [, ask]]): answers the number of the new job, or -1.
 int32_t fnPrintOpen(ObThis* s, uint32_t count) {
   Arguments call(s, count);
   const Text name = call.more() ? call.text() : Text();
   const bool ask = call.more() && call.boolean();
   print::Settings chosen = settings(s);
-  const bool goes_on = !call.null && (!ask || ask_before_printing(s, chosen));
-  const std::shared_ptr<print::Job> job = goes_on ? print::Job::to_printer(name, chosen) : nullptr;
+  if (call.null) return call.answer(node_long(-1));
+  if (ask && !ask_before_printing(s, chosen)) return call.answer(node_long(-1));
+  const std::shared_ptr<print::Job> job = print::Job::to_printer(name, chosen);
   if (!job) return call.answer(node_long(-1));
   Printing& state = state_of<Printing>(s);
   ++state.last_number;
@@ -234,13 +244,14 @@ int32_t fnPrintPage(ObThis* s, uint32_t count) {
   return call.status(true);
 }
 
-// (job, text [, the character that stands for 0])
+// (job, text [, the character that stands for 0]): sends bytes to the printer as they are.
 int32_t fnPrintSend(ObThis* s, uint32_t count) {
   JobCall call(s, count);
   std::u16string text(call.text());
   const int16_t zero = call.more() ? call.integer() : 0;
   if (zero > 0) std::ranges::replace(text, char16_t(zero), u'\0');
-  const std::optional<std::string> bytes = call.ready() ? to_ansi(text) : std::nullopt;
+  if (!call.ready()) return call.status(false);
+  const std::optional<std::string> bytes = to_ansi(text);
   if (bytes) call->job->send(*bytes);
   return call.status(bytes.has_value());
 }
@@ -249,7 +260,8 @@ int32_t fnPrintSend(ObThis* s, uint32_t count) {
 
 // With a text this prints it; without one, the object whose function it is: (job, x, y [, width, height]).
 int32_t fnPrint(ObThis* s, uint32_t count) {
-  const bool is_object = count == 5 || (count == 3 && !is_text_argument(s, 1) && !is_text_argument(s, 2));
+  const bool has_only_numbers = count == 3 && !is_text_argument(s, 1) && !is_text_argument(s, 2);
+  const bool is_object = count == 5 || has_only_numbers;
   if (!is_object) return print_text(s, count);
   return print_pixels(s, count, [s] { return picture_of_object(ot_get_curr_obinst_expr(s)); });
 }
@@ -265,6 +277,7 @@ int32_t fnPrintText(ObThis* s, uint32_t count) {
   return call.value(call->write_at(text, at, font));
 }
 
+// (job, number, face, height, weight, pitch, family, italic, underline)
 int32_t fnPrintDefineFont(ObThis* s, uint32_t count) {
   enum { fixed = 1 };
   JobCall call(s, count);
@@ -272,7 +285,8 @@ int32_t fnPrintDefineFont(ObThis* s, uint32_t count) {
   draw::Font font{std::u16string(call.text())};
   const int height = std::abs(call.integer());
   const int weight = call.integer();
-  font.height = float(height ? height : 139);
+  constexpr int usual_height = 139;  // thousandths of an inch, which are 10 points
+  font.height = float(height ? height : usual_height);
   font.weight = int16_t(weight > 0 ? std::clamp(weight, 100, 1000) : 400);
   font.fixed_pitch = call.choice() == fixed;
   const uint16_t family = call.choice();
@@ -335,7 +349,8 @@ int32_t fnPrintBitmap(ObThis* s, uint32_t count) {
   const Text name = call.text();
   const draw::Point at = call.point();
   const draw::Size size = call.size();
-  return print_picture(call, call.ready() ? FN_ResCreateBitmap(s, name) : nullptr, at, size);
+  if (!call.ready()) return call.status(false);
+  return print_picture(call, FN_ResCreateBitmap(s, name), at, size);
 }
 
 int32_t fnPrintScreen(ObThis* s, uint32_t count) { return print_pixels(s, count, picture_of_screen); }
@@ -343,10 +358,12 @@ int32_t fnPrintScreen(ObThis* s, uint32_t count) { return print_pixels(s, count,
 int32_t fnPrintRavelin(ObThis* s, uint32_t count) {
   JobCall call(s, count);
   OB_OBJECT_BASE* const object = call.object();
-  RavelinEngine* const engine = call.ready() && object ? FN_ZQBindEngine() : nullptr;
-  const std::shared_ptr<RavelinObject> report = engine ? engine->object_of(s, object) : nullptr;
+  if (!call.ready() || !object) return call.status(false);
+  RavelinEngine* const engine = FN_ZQBindEngine();
+  if (!engine) return call.status(false);
+  const std::shared_ptr<RavelinObject> report = engine->object_of(s, object);
   if (!report) return call.status(false);
-  call->leave_page();
+  call->leave_page();  // the report makes pages of its own
   const bool printed = report->print_into(uint32_t(call.id));
   call->leave_page();
   return call.status(printed);
@@ -378,7 +395,10 @@ int32_t fnGetPrinter(ObThis* s, uint32_t) {
 
 int32_t fnGetPrinters(ObThis* s, uint32_t) {
   std::u16string lines;
-  for (const std::u16string& name : print::printers()) lines += (lines.empty() ? u"" : u"\n") + name;
+  for (const std::u16string& name : print::printers()) {
+    if (!lines.empty()) lines += u'\n';
+    lines += name;
+  }
   return Arguments(s).answer_text(lines);
 }
 

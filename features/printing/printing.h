@@ -8,7 +8,7 @@ namespace kx::printing {
 
 print::Settings& settings(ObThis*);  // what printsetprinter and printsetup have chosen
 
-// One that a script has opened and not yet ended, else null. Whoever adds pages begins with begin_page and ends with
+// A job that a script has opened and not yet ended, else null. Whoever adds pages begins with begin_page and ends with
 // end_page; the script goes on at the top of a new one.
 std::shared_ptr<print::Job> job_numbered(ObThis*, uint32_t number);
 
@@ -16,7 +16,7 @@ std::shared_ptr<print::Job> job_numbered(ObThis*, uint32_t number);
 // answer it changes nothing and gives true.
 bool ask_before_printing(ObThis*, print::Settings&, std::u16string* range = nullptr);
 
-// Closes it. The help line of the application's frame says where a PDF has gone.
+// Closes the job. The help line of the application's frame says where a PDF has gone.
 bool close(ObThis*, print::Job&);
 
 // A small window with a Cancel button while pages are made, if it is wanted and there is a display.

@@ -23,8 +23,11 @@ class ProgressWindow final : public ui::Window {
   void open() {
     const ui::Ref<Widget> owner = ui::owner_of_boxes();
     const bool unasked = !ui::desktop().active();  // what is typed is meant for another application
-    for (const ui::Ref<Widget>& other : ui::desktop().windows())
+    for (const ui::Ref<Widget>& other : ui::desktop().windows()) {
       if (other->enabled()) disabled_.push_back(other);
+    }
+
+    // The window lies in the middle of its owner, with a button below two lines of text. All sizes are pixels.
     set_text(u"Printing");
     set_back_color(ui::look::window);
     set_frame({.edge = ui::Frame::fixed, .caption = true, .control_menu = true});
@@ -37,10 +40,13 @@ class ProgressWindow final : public ui::Window {
     button->set_bounds({209, 74, 75, 23});
     button->begin(this);
     button->set_visible(true);
-    watcher_ = ui::desktop().watch_input([this, unasked](Widget& target, const Message& m) {
-      const bool typed = m.message >= WM_KEYDOWN && m.message <= WM_SYSCHAR;
+
+    // Escape and Enter cancel, whichever widget they go to.
+    watcher_ = ui::desktop().watch_input([this, unasked](Widget& target, const Message& message) {
+      const bool typed = message.message >= WM_KEYDOWN && message.message <= WM_SYSCHAR;
       if (unasked && typed && contains(target)) return true;
-      if (m.message == WM_KEYDOWN && (m.wparam == u'\x1B' || m.wparam == u'\r')) job_->cancel();
+      const bool cancels = message.wparam == u'\x1B' || message.wparam == u'\r';
+      if (message.message == WM_KEYDOWN && cancels) job_->cancel();
       return false;
     });
     for (const ui::Ref<Widget>& other : disabled_) other->set_enabled(false);
@@ -48,6 +54,7 @@ class ProgressWindow final : public ui::Window {
     button->focus();
   }
 
+  // The other windows take input again, and the owner gets back the keyboard if this window had it.
   void close() {
     const ui::Ref<Widget> before = owner();
     const bool has_keyboard = ui::desktop().active().get() == this;
@@ -87,6 +94,7 @@ class ProgressWindow final : public ui::Window {
 
 }  // namespace
 
+// The first 300 ms are nobody's concern. After that, 20 looks a second are enough for the eye.
 struct Progress::Inside {
   ObThis* session;
   std::shared_ptr<print::Job> job;
@@ -104,16 +112,17 @@ Progress::~Progress() {
 }
 
 bool Progress::page(int32_t number, int32_t pages) {
-  Inside& p = *inside_;
-  if (!p.wanted || Clock::now() < p.next_look || !ui::desktop().display()) return p.job->is_open();
-  if (!p.window) {
-    p.window = std::make_shared<ProgressWindow>(p.job, p.name);
-    p.window->open();
+  Inside& in = *inside_;
+  if (!in.wanted || Clock::now() < in.next_look || !ui::desktop().display()) return in.job->is_open();
+  if (!in.window) {
+    in.window = std::make_shared<ProgressWindow>(in.job, in.name);
+    in.window->open();
   }
-  p.window->show_page(number, pages);
-  if (!ob_run_waiting_work(p.session) || p.window->ended()) p.job->cancel();  // the application halts
-  p.next_look = Clock::now() + 50ms;
-  return p.job->is_open();
+  in.window->show_page(number, pages);
+  const bool goes_on = ob_run_waiting_work(in.session);  // else the application halts
+  if (!goes_on || in.window->ended()) in.job->cancel();
+  in.next_look = Clock::now() + 50ms;
+  return in.job->is_open();
 }
 
 }  // namespace kx::printing

@@ -31,6 +31,7 @@ void ScriptJob::add_blank_pages() {
   }
 }
 
+// The canvas counts in 1/96 inch, scripts in 1/1000 from the corner of the margin.
 void ScriptJob::draw(const std::function<void(draw::Canvas&)>& marks) {
   add_blank_pages();
   draw::Canvas& canvas = job->canvas();
@@ -59,10 +60,11 @@ void ScriptJob::end_line() {
   line_height_ = 0;
 }
 
-// The paragraph's first line begins at the cursor, the others at `left`. The cursor stays at its end.
+// The paragraph's first line begins at the cursor, the others at `left`. The cursor stays at the paragraph's end.
 void ScriptJob::write_paragraph(Text text, int32_t left) {
   const draw::Size page = room();
-  if (cursor_.x > left && cursor_.x + font().height > page.width && !text.empty()) {
+  const bool is_line_full = cursor_.x > left && cursor_.x + font().height > page.width;
+  if (is_line_full && !text.empty()) {
     end_line();
     cursor_.x = left;
   }
@@ -83,6 +85,7 @@ void ScriptJob::write_paragraph(Text text, int32_t left) {
   }
 }
 
+// Each line of the text is a paragraph that begins at the tab, and a form feed turns the page.
 void ScriptJob::write(int32_t tab_before, Text text, int32_t tab_after) {
   const int32_t left = std::max(0, tab_before);
   if (tab_before >= 0) cursor_.x = left;
@@ -93,13 +96,14 @@ void ScriptJob::write(int32_t tab_before, Text text, int32_t tab_after) {
     if (text[end] == u'\f') turn_page();
     else end_line();
     cursor_.x = left;
-    const bool two = text.substr(end, 2) == u"\r\n";
-    text.remove_prefix(end + (two ? 2 : 1));
+    const bool is_pair = text.substr(end, 2) == u"\r\n";  // which ends one line, not two
+    text.remove_prefix(end + (is_pair ? 2 : 1));
   }
   if (tab_after >= 0) cursor_.x = tab_after;
   else end_line();
 }
 
+// The text stands where it is wanted, whatever follows from that, and the cursor stays where it is.
 int32_t ScriptJob::write_at(Text text, draw::Point at, std::optional<int> number) {
   const draw::TextLayout layout(text, fonts_.at(number.value_or(font_)), {.for_paper = true});
   if (!text.empty()) draw([&](draw::Canvas& canvas) { canvas.text(layout, at, black); });

@@ -9,8 +9,9 @@ namespace kx::printing {
 
 using Text = std::u16string_view;
 
-constexpr int32_t mils(double pixels) { return int32_t(pixels * 1000 / 96 + .5); }
+constexpr int32_t mils(double pixels) { return int32_t(pixels * 1000 / 96 + .5); }  // there are 96 pixels to the inch
 
+// The job behind a number that scripts have from printopen.
 class ScriptJob {
  public:
   explicit ScriptJob(std::shared_ptr<print::Job> job) : job(std::move(job)) {}
@@ -22,7 +23,7 @@ class ScriptJob {
   int32_t set_font(int number);  // the height of its lines
   void set_spacing(double factor) { spacing_ = factor; }
 
-  // At the cursor. A negative tab is none; without the second one the line ends.
+  // Writes at the cursor. A negative tab is none; without a tab behind the text, the line ends.
   void write(int32_t tab_before, Text, int32_t tab_after);
   int32_t write_at(Text, draw::Point, std::optional<int> font);  // the x where it ends
   int32_t width_of(Text) const;

@@ -16,7 +16,8 @@ namespace {
 
 constexpr uintmax_t largest_file = 256 << 20;
 
-// What a built program carries comes before the files around it.
+// The content of a file. What a built program carries comes before the files around it, which a session with
+// restrictions can't read.
 std::optional<std::string> bytes_of(ObThis* s, Text file) {
   if (file.empty()) return {};
   if (const auto carried = ob_read_entry_along_list(s, file)) return std::string(carried->begin(), carried->end());
@@ -28,7 +29,8 @@ std::optional<std::string> bytes_of(ObThis* s, Text file) {
   return read_whole_file(path);
 }
 
-// By its byte order mark; without one in the user's code page or, if that doesn't fit, as Western European.
+// The text of a plain file. Its byte order mark tells the encoding; without a mark the text is in the user's code page
+// or, if that doesn't fit, in that of Western Europe.
 std::u16string decoded(std::string_view bytes) {
   if (bytes.starts_with("\xFF\xFE")) return decode(bytes, Encoding::utf16le);
   if (bytes.starts_with("\xFE\xFF")) return decode(bytes, Encoding::utf16be);
@@ -39,8 +41,9 @@ std::u16string decoded(std::string_view bytes) {
   return from_code_page(bytes, 1252);
 }
 
+// The text with its byte order mark. Nothing when it has no form in the encoding.
 std::optional<std::string> encoded(const std::u16string& text, Encoding encoding) {
-  constexpr std::string_view marks[] = {"", "\xFF\xFE", "\xEF\xBB\xBF", "\xFE\xFF"};
+  constexpr std::string_view marks[] = {"", "\xFF\xFE", "\xEF\xBB\xBF", "\xFE\xFF"};  // in the order of Encoding
   const std::optional<std::string> bytes = encode(text, encoding);
   if (!bytes) return {};
   return std::string(marks[size_t(encoding)]) + *bytes;
@@ -60,12 +63,14 @@ std::optional<Document> RichText::read_file(Text file, FileType type) const {
   if (type != FileType::rtf && type != FileType::plain) return {};
   const std::optional<std::string> bytes = bytes_of(session, file);
   if (!bytes) return {};
+
+  // Margins that the file doesn't mention stay as they are.
   PageSetup page = document().page;
   page.paper.reset();
   if (type == FileType::rtf) {
-    const bool is_wide = bytes->starts_with("\xFF\xFE") || bytes->starts_with("\xFE\xFF");
-    if (!is_wide) return read_rtf(*bytes, Extent::file, page);
-    return read_rtf(decoded(*bytes), Extent::file, page);
+    const bool is_utf16 = bytes->starts_with("\xFF\xFE") || bytes->starts_with("\xFE\xFF");
+    if (is_utf16) return read_rtf(decoded(*bytes), Extent::file, page);
+    return read_rtf(*bytes, Extent::file, page);
   }
   Document plain;
   plain.page = page;
@@ -76,9 +81,13 @@ std::optional<Document> RichText::read_file(Text file, FileType type) const {
 bool RichText::insert_file(Text file, FileType type, bool in_place_of_all) {
   std::optional<Document> read = read_file(file, type);
   if (!read) return false;
-  if (in_place_of_all) load(std::move(*read));
-  else if (type == FileType::rtf) insert(*read);
-  else insert(plain_text(read->bands[detail], whole(read->bands[detail]), {}));  // in the style of its place
+  if (in_place_of_all) {
+    load(std::move(*read));
+  } else if (type == FileType::rtf) {
+    insert(*read);
+  } else {  // a plain text takes the style of the place where it is inserted
+    insert(plain_text(read->bands[detail], whole(read->bands[detail]), {}));
+  }
   return true;
 }
 
@@ -90,11 +99,14 @@ bool RichText::insert_picture(Text file) {
 }
 
 bool RichText::save(const std::string& path, FileType type, std::optional<Encoding> encoding) {
-  std::optional<std::string> bytes;
   if (type == FileType::pdf) {
     const std::shared_ptr<print::Job> job = print::Job::to_file(path, name);
-    return job && print(*job) && job->close();
-  } else if (type == FileType::rtf) {
+    if (!job || !print(*job)) return false;
+    return job->close();
+  }
+
+  std::optional<std::string> bytes;
+  if (type == FileType::rtf) {
     Document saved = document();
     const auto twips = [](double length) { return int32_t(std::lround(length * twips_per_pixel)); };
     saved.page.paper = {twips(paper().width), twips(paper().height)};

@@ -12,12 +12,12 @@ namespace {
 
 using ravelin::Block, ravelin::Kind, ravelin::Store;
 
-// The definition is where the text is kept: it is read from there, and what is edited goes back, so that
-// `ravelin.definition` and a state carry it.
+// The text of a data store or grid. Its definition is where the text is kept: the letter is read from there, and what
+// is edited goes back, so that `ravelin.definition` and a state carry it.
 class Letter : public RichText {
  public:
   using RichText::RichText;
-  bool damaged() const { return damaged_; }
+  bool damaged() const { return damaged_; }  // the text couldn't be read
 
   void fetch() override {
     const auto store = source();
@@ -43,7 +43,8 @@ class Letter : public RichText {
     const Block& block = definition_->part(Kind::document);
     const Text rtf = block.text(u"rtf");
     const Text file = block.text(u"file");
-    if (is_first || rtf != rtf_ || file != file_) {
+    const bool is_other_text = rtf != rtf_ || file != file_;
+    if (is_first || is_other_text) {
       // The text in the definition holds, unless only the name of the file has changed.
       const bool has_old_text = !is_first && rtf == rtf_;
       const bool from_file = !file.empty() && (rtf.empty() || has_old_text);
@@ -52,6 +53,8 @@ class Letter : public RichText {
     follow_page();
   }
 
+  // Reads the text anew. Where a file replaces a text that the definition has, settle() is left to put the new one
+  // there.
   void read_text(Text rtf, Text file, bool from_file) {
     set_page({});
     std::optional<Document> read = Document();
@@ -97,11 +100,13 @@ class Letter : public RichText {
   }
 
   ravelin::DefinitionPtr definition_;
-  std::u16string rtf_, file_;  // as the definition had them last
-  uint64_t kept_ = 0;
+  std::u16string rtf_;  // this and the file as the definition had them last
+  std::u16string file_;
+  uint64_t kept_ = 0;  // the changes of the text that the definition has
   bool damaged_ = false;
 };
 
+// The pages of a data store or grid: a copy of the letter for each row.
 class Letters : public ravelin::Pages {
  public:
   explicit Letters(Store& store) : letter(std::make_shared<Letter>(store.session)), store_(store) {
@@ -147,12 +152,13 @@ class Letters : public ravelin::Pages {
   void count_pages();
 
   Store& store_;
-  std::shared_ptr<print::Job> job_;
-  std::vector<int32_t> first_pages_{1, 2};  // of each row, and behind the last
-  std::tuple<uint64_t, uint64_t, print::Paper> counted_;
+  std::shared_ptr<print::Job> job_;                       // while it is printed
+  std::vector<int32_t> first_pages_{1, 2};                // of each row, and the page behind the last row
+  std::tuple<uint64_t, uint64_t, print::Paper> counted_;  // the data, text and paper for which they were counted
 };
 
-// A formula that asks for the pages while they are counted gets the answer from before.
+// Counts the pages of all rows, if anything has changed. A formula that asks for them meanwhile gets the answer from
+// before.
 void Letters::count_pages() {
   letter->fetch();
   const std::tuple now{store_.data_version(), letter->edits() + letter->loads(), letter->paper()};
@@ -164,9 +170,13 @@ void Letters::count_pages() {
   first_pages_ = std::move(first_pages);
 }
 
+// Prints a copy for each row. Events can refuse the start and stop it before each page.
 bool Letters::print(bool cancel_dialog, bool print_dialog) {
   ObThis* const s = store_.session;
-  if (job_ || !store_.accept_text() || !ready()) return false;
+  if (job_) return false;
+  if (!store_.accept_text() || !ready()) return false;
+
+  // The definition may say how many copies and which pages; the dialog asks about these.
   const Block& page = store_.definition().part(Kind::page);
   print::Settings settings = printing::settings(s);
   if (page.find(u"copies")) settings.copies = int32_t(page.number(u"copies"));
@@ -182,10 +192,13 @@ bool Letters::print(bool cancel_dialog, bool print_dialog) {
   const std::shared_ptr<print::Job> job = print::Job::to_printer(name, settings);
   job_ = job;
   if (!job) return store_.fail(u"no print job can be opened");
+
   printing::Progress progress(s, job, name, cancel_dialog);
-  const bool made = letter->print(*job, *range, [&](const PrintedPage& next) {
-    return progress.page(next.in_job, pages) && !store_.raise(kxm_zqnprintpage, {node_long(next.in_job), node_long(1)});
-  });
+  const auto before_page = [&](const PrintedPage& next) {
+    if (!progress.page(next.in_job, pages)) return false;
+    return !store_.raise(kxm_zqnprintpage, {node_long(next.in_job), node_long(1)});
+  };
+  const bool made = letter->print(*job, *range, before_page);
   job_.reset();
   const int32_t printed = job->pages();
   if (!made) return store_.fail(u"printing was cancelled");
@@ -194,6 +207,7 @@ bool Letters::print(bool cancel_dialog, bool print_dialog) {
   return true;
 }
 
+// Null unless the store has processing=document.
 std::shared_ptr<Letter> letter_of(Store& store) {
   const auto* const letters = store.is_document() ? dynamic_cast<Letters*>(store.pages()) : nullptr;
   if (!letters) return nullptr;
@@ -208,9 +222,10 @@ std::shared_ptr<RichText> text_of_store(ObThis* s, OB_OBJECT_BASE* object) {
   return letter_of(*store);
 }
 
+// The store looks up these two by their names, so that it needn't be linked with this library.
 extern "C" ravelin::Pages* kx_richtext_pages(Store& store) { return new Letters(store); }
 
-// What a grid shows in place of its rows.
+// Makes what a grid shows in place of its rows.
 extern "C" void kx_richtext_view(Store& store, std::shared_ptr<ui::Widget>& made) {
   const std::shared_ptr<Letter> letter = letter_of(store);
   if (!letter) return;

@@ -5,7 +5,8 @@
 
 namespace kx::richtext {
 
-constexpr uint32_t ask_format = 3119;  // with the attachment below; 1: it has been filled
+// A message that asks for the format of the selected text. The attachment takes the answer; 1 says that it did.
+constexpr uint32_t ask_format = 3119;
 struct FormatQuestion : Attachment {
   explicit FormatQuestion(FNX_CharFormat& answer) : answer(answer) {}
   FNX_CharFormat& answer;

@@ -7,6 +7,7 @@
 
 namespace kx::richtext {
 
+// Asking a printer for its paper takes time, so the last answer is kept.
 print::Paper RichText::paper() {
   if (const std::optional<draw::Size> own = document().page.paper)
     return {double(own->width) / twips_per_pixel, double(own->height) / twips_per_pixel};
@@ -14,8 +15,9 @@ print::Paper RichText::paper() {
   if (settings.paper) return settings.paper->turned(settings.landscape);
   const bool is_known = printer_ && printer_->first == settings.printer;
   if (!is_known) {
-    const auto named = settings.printer.empty() ? print::default_printer() : settings.printer;
-    printer_ = {settings.printer, print::paper_of(named)};
+    std::u16string asked = settings.printer;
+    if (asked.empty()) asked = print::default_printer();
+    printer_ = {settings.printer, print::paper_of(asked)};
   }
   return printer_->second.turned(settings.landscape);
 }
@@ -34,15 +36,17 @@ std::shared_ptr<const Pages> RichText::pages() {
   return pages_;
 }
 
-// While a row is printed it is the one that the fields show, so that the events of its pages see its values.
+// Prints a copy for each row, or one if there are no rows. While a row is printed, the fields show its values, so that
+// the events of its pages see them. False when anything has stopped it.
 bool RichText::print(print::Job& job, const print::PageRange& range, const BeforePage& before_page) {
   if (printing()) return false;
   const ravelin::StorePtr store = source();
   const std::unique_ptr<ravelin::Rows::Hold> rows(store ? new auto(store->hold_rows()) : nullptr);
   const int32_t last_row = store ? store->row_count() : 0;
+  const int32_t first_row = std::min(1, last_row);  // 0 stands for a text without rows
   bool goes_on = true;
   int32_t in_job = 0;
-  for (int32_t row = std::min(1, last_row); row <= last_row && goes_on; ++row) {
+  for (int32_t row = first_row; row <= last_row && goes_on; ++row) {
     printed_row_ = row;
     fetch();
     const std::shared_ptr<const Pages> copy = pages();

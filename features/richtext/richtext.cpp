@@ -7,6 +7,7 @@
 namespace kx::richtext {
 namespace {
 
+// Tells the view of a text that its rows have changed.
 class RowListener : public ravelin::Listener {
  public:
   explicit RowListener(RichText& text) : text_(text) {}
@@ -47,10 +48,12 @@ int32_t RichText::scroll_to_row(int32_t row) {
   return store->scroll(ravelin::Scroll::to_row, row);
 }
 
-// Only of the fields that have a column or formula.
+// The values of all fields that have a column or formula; empty ones for a row that doesn't exist.
 Values RichText::values_of_row(int32_t row) {
   const ravelin::StorePtr store = source();
   if (!store) return {};
+
+  // The names come first: a formula is a script, which may change the document's own list.
   Values values;
   for (const auto& [field, value] : document().values)
     if (store->column_number(field)) values.try_emplace(field);
@@ -65,9 +68,10 @@ void RichText::fetch() {
   const Fetched now{store->version(), edits() + loads(), shown_row()};
   if (fetched_ == now) return;
   fetched_ = now;
-  for (const auto& [field, value] : values_of_row(now.row)) set_value(field, value, false);
+  for (const auto& [field, value] : values_of_row(now.row)) set_value(field, value, /*is_edit=*/false);
 }
 
+// A copy of the document with the values of a row.
 Document RichText::filled_from(int32_t row) {
   const Values values = values_of_row(row);
   Document filled = document();
@@ -86,9 +90,10 @@ bool RichText::change_field(Text field, Text value) {
   const ravelin::StorePtr store = source();
   const int column = store ? store->column_number(field) : 0;
   if (!column) {
-    set_value(field, value, true);
+    set_value(field, value, /*is_edit=*/true);
     return true;
   }
+
   const bool taken = store->type_into(shown_row(), column, value);
   // A text that isn't taken is dropped; one that waits in another item is for people to correct.
   if (!taken && store->pending_text() == value) store->drop_text();

@@ -26,12 +26,14 @@ FileType type_by_extension(Text file);
 
 // Where a print job stands when a page is about to be made.
 struct PrintedPage {
-  int32_t number, count;  // within the copy for its row
-  int32_t row;            // 0 without rows
-  int32_t in_job;
+  int32_t number;  // this and the count within the copy for its row
+  int32_t count;
+  int32_t row;     // 0 without rows
+  int32_t in_job;  // the page's number among all that the job has
 };
 using BeforePage = std::function<bool(const PrintedPage&)>;  // false stops
 
+// Work on a text by a script stands between fetch() and settle().
 class RichText : public Editor, public std::enable_shared_from_this<RichText> {
  public:
   explicit RichText(ObThis* s) : session(s) {}
@@ -40,17 +42,17 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
   std::weak_ptr<View> view;
   std::u16string name;    // of print jobs, and the title of files
   bool has_bands = true;  // header and footer are printed, and can be edited
-  Search search;          // the last one
+  Search search;          // the last one, which "find next" repeats
 
   Flow& flow() { return flows_[band()]; }
   Flow& flow(Band band) { return flows_[band]; }
 
-  virtual void fetch();   // before work on it: takes over what has changed in its rows. It may run scripts
-  virtual void settle();  // after work on it: shows what has changed
+  virtual void fetch();   // takes over what has changed in the rows, which may run scripts
+  virtual void settle();  // shows what has changed in the text
 
   // ---- Rows (richtext.cpp)
 
-  std::shared_ptr<ravelin::Store> source() const;  // null when it has none, or that has ended
+  std::shared_ptr<ravelin::Store> source() const;  // the rows; null when there are none, or they have ended
   void set_source(const std::shared_ptr<ravelin::Store>&);
   int32_t current_row() const;         // 0: none
   int32_t scroll_to_row(int32_t row);  // the row that is reached, or -1
@@ -67,7 +69,7 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
 
   // ---- Paper (printing.cpp)
 
-  print::Paper paper();  // its own, else that of the session's printer
+  print::Paper paper();  // the document's own, else that of the session's printer
   std::shared_ptr<const Pages> pages();
   Pages pages_of(const Document&);
   bool print(print::Job&, const print::PageRange& = {}, const BeforePage& = {});  // once for each row
@@ -84,19 +86,21 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
 
   std::weak_ptr<ravelin::Store> source_;
   std::shared_ptr<ravelin::Listener> listener_;
+  // The state of rows and text for which the fields have their values.
   struct Fetched {
-    uint64_t version = 0, changes = 0;
+    uint64_t version = 0;
+    uint64_t changes = 0;
     int32_t row = 0;
     bool operator==(const Fetched&) const = default;
   } fetched_;
-  std::optional<int32_t> printed_row_;
+  std::optional<int32_t> printed_row_;  // while the text is printed
 
   std::optional<std::pair<std::u16string, print::Paper>> printer_;  // the last one that was asked for its paper
   std::shared_ptr<const Pages> pages_;
-  std::tuple<uint64_t, bool, print::Paper> pages_for_;
+  std::tuple<uint64_t, bool, print::Paper> pages_for_;  // the text, bands and paper that `pages_` are for
 };
 
-// Of a data store or grid; null unless it has processing=document (letters.cpp).
+// The text of a data store or grid; null unless that has processing=document (letters.cpp).
 std::shared_ptr<RichText> text_of_store(ObThis*, OB_OBJECT_BASE*);
 
 }  // namespace kx::richtext

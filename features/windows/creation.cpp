@@ -21,8 +21,8 @@ namespace {
 
 struct ClassRow {
   uint16_t system_class;
-  const ControlClass* description;
-  const char16_t* library = nullptr;  // else it is found there by its name
+  const ControlClass* description;  // null: another library has it, and exports it under that name
+  const char16_t* library = nullptr;
   const char* name = nullptr;
 };
 
@@ -43,6 +43,7 @@ const ControlClass* description_of(ObThis* s, uint16_t system_class) {
   return static_cast<const ControlClass*>(feature_symbol(s, row->library, row->name));
 }
 
+// The description with what it leaves to its bases.
 ControlClass completed(ControlClass type) {
   for (const ControlClass* base = type.base; base; base = base->base) {
     if (!type.make) type.make = base->make;
@@ -58,6 +59,7 @@ ControlClass completed(ControlClass type) {
   return type;
 }
 
+// Visits the rows of fields, those of the bases first.
 template <class Visit>
 void each_row(const ControlClass& type, const Visit& visit) {
   if (type.base) each_row(*type.base, visit);
@@ -69,20 +71,25 @@ uint16_t next_id(const CtlData& container, uint16_t system_class) {
   constexpr uint16_t first = 1000;
   constexpr uint16_t mdi_client = 2000;
   if (system_class == ids::type::mdiclient) return mdi_client;
-  for (auto sibling = container.children.rbegin(); sibling != container.children.rend(); ++sibling)
-    if (const uint16_t id = (*sibling)->widget->id; id >= first && id != mdi_client) return id + 1;
+  // One more than the last control that has such a number; shapes have none.
+  for (auto sibling = container.children.rbegin(); sibling != container.children.rend(); ++sibling) {
+    const uint16_t id = (*sibling)->widget->id;
+    if (id >= first && id != mdi_client) return id + 1;
+  }
   return first;
 }
 
 }  // namespace
 
+// Each description is completed once, for all sessions.
 static const ControlClass* with_its_bases(const ControlClass* description) {
   static std::mutex guard;
   static auto& known = *new std::map<const ControlClass*, ControlClass>;
   if (!description) return nullptr;
   const std::lock_guard lock(guard);
-  const auto at = known.find(description);
-  return &(at != known.end() ? at : known.emplace(description, completed(*description)).first)->second;
+  auto place = known.find(description);
+  if (place == known.end()) place = known.emplace(description, completed(*description)).first;
+  return &place->second;
 }
 
 const ControlClass* FN_ControlClass(ObThis* s, uint16_t system_class) {
@@ -107,6 +114,7 @@ Ref<CtlData> FN_NewRecord(ObThis* s, OB_OBJECT_BASE* object) {
   return record;
 }
 
+// Ties the record to its object, and brings the object's fields to the widget.
 bool FN_FillRecord(CtlData& c, OB_OBJECT_BASE* object) {
   if (c.widget->ended()) return false;
   c.widget->set_filter(c.self());
@@ -114,6 +122,7 @@ bool FN_FillRecord(CtlData& c, OB_OBJECT_BASE* object) {
   if (!c.begin()) return false;
   each_row(*c.type, [&](const Field& row) {
     if (!row.apply || row.when == Field::when_assigned) return;
+    // A row that has asked for a colour runs again when the desktop has new colours.
     c.asked_for_color_ = false;
     row.apply(c, row);
     if (c.asked_for_color_) c.colored_by({.row = &row});
@@ -122,7 +131,8 @@ bool FN_FillRecord(CtlData& c, OB_OBJECT_BASE* object) {
 }
 
 Ref<CtlData> FN_CtlCreate(OB_OBJECT_BASE* object, CtlData& container) {
-  if (container.widget->ended() || container.widget->ending() || FN_GetObjectWindowRecord(object)) return nullptr;
+  if (container.widget->ended() || container.widget->ending()) return nullptr;
+  if (FN_GetObjectWindowRecord(object)) return nullptr;  // it is shown already
   const Ref<CtlData> c = FN_NewRecord(container.runtime, object);
   if (!c || c->classId == ids::type::window) return nullptr;
   if (!c->type->drawn) c->widget->id = next_id(container, c->classId);
@@ -139,9 +149,10 @@ Ref<CtlData> FN_CtlCreate(OB_OBJECT_BASE* object, CtlData& container) {
 }
 
 bool FN_CtlCreateAll(CtlData& container) {
-  // They come to life together, also in a container that lives already.
+  // The controls come to life together, also in a container that lives already.
   const bool live = std::exchange(container.live, false);
   bool made = true;
+  // Making one may change the field control[], so the list is asked for each time.
   for (uint32_t i = 0; made && container.obj(); ++i) {
     const ScriptArray* const list = ob_get_array_field(container.obj(), container.type->controls);
     if (!list || i >= list->count) break;
@@ -168,6 +179,7 @@ void silence(CtlData& c) {
 
 bool CtlData::create_children() { return !type->controls || FN_CtlCreateAll(*this); }
 
+// Constructors and destructors: the control's own comes before those of its children.
 void CtlData::trigger_on_controls(SystemEvent event) {
   const Ref<CtlData> keep = self();
   trigger(event);
@@ -178,6 +190,7 @@ void CtlData::drop_items() {
   for (const Ref<CtlData>& child : std::vector(children)) child->drop_items();
 }
 
+// Notes who has set a colour, in place of what the same row or message has set before.
 void CtlData::colored_by(Colored latest) {
   std::erase_if(colored_, [&](const Colored& one) {
     return one.row == latest.row && one.command == latest.command && one.message.wparam == latest.message.wparam;
@@ -198,7 +211,8 @@ void CtlData::field_assigned(uint16_t field) {
   const uint16_t outer = assigned;
   bool applied = false;
   each_row(*type, [&](const Field& row) {
-    if (!field || row.when == Field::at_creation || std::ranges::find(row.ids, field) == row.ids.end()) return;
+    if (!field || row.when == Field::at_creation) return;
+    if (std::ranges::find(row.ids, field) == row.ids.end()) return;
     if (!obj()) return;  // an event of an earlier row may have closed the window
     if (row.when == Field::fixed) return FN_FieldNotSupported(runtime, obj(), field);
     assigned = field;
@@ -210,6 +224,7 @@ void CtlData::field_assigned(uint16_t field) {
   if (applied) widget->update();
 }
 
+// The widget has ended. Of its record remains what those who still hold it may ask.
 void CtlData::ended() {
   forget_in_drag(*this);
   const Ref<CtlData> keep = self();

@@ -16,14 +16,16 @@ namespace {
 using display::Display, display::FileRequest, display::WindowId;
 namespace fs = std::filesystem;
 
-// "*.bmp; *.png"
+// A list such as "*.bmp; *.png".
 std::vector<std::string> patterns_in(std::u16string_view list) {
   std::vector<std::string> patterns;
-  for (size_t start; (start = list.find_first_not_of(u"; ")) != list.npos;) {
+  size_t start = list.find_first_not_of(u"; ");
+  while (start != list.npos) {
     list.remove_prefix(start);
     const std::u16string_view pattern = list.substr(0, list.find(u';'));
     patterns.push_back(to_utf8(pattern.substr(0, pattern.find_last_not_of(u' ') + 1)));
     list.remove_prefix(pattern.size());
+    start = list.find_first_not_of(u"; ");
   }
   return patterns;
 }
@@ -52,11 +54,12 @@ bool exists(const std::string& path) {
   return fs::exists(path, ignored);
 }
 
-// True when the name has got the extension.
+// Gives a name without an extension the application's usual one. True when it has done so.
 bool complete(std::string& path, const FileQuestion& question) {
   const std::u16string_view extension = question.extension;
   const size_t start = extension.find_first_not_of(u"*.");
-  if (start == extension.npos || fs::path(path).filename().string().find('.') != std::string::npos) return false;
+  const bool has_extension = fs::path(path).filename().string().find('.') != std::string::npos;
+  if (start == extension.npos || has_extension) return false;
   if (question.kind != FileQuestion::save && exists(path)) return false;
   path += '.' + to_utf8(extension.substr(start));
   return true;
@@ -71,7 +74,8 @@ MessageBoxButton show_box(const FileQuestion& question, const std::string& about
 // False: the person has been told, or doesn't want a new file, and chooses again.
 bool may_be_chosen(const FileQuestion& question, const std::string& path) {
   const bool asks = question.flags & ask_create;
-  if (exists(path) || !(question.flags & (ask_create | file_must_exist | path_must_exist))) return true;
+  const bool minds = question.flags & (ask_create | file_must_exist | path_must_exist);
+  if (exists(path) || !minds) return true;
   const fs::path folder = fs::path(path).parent_path();
   const fs::path name = fs::path(path).filename();
   if (!exists(folder)) {
@@ -87,6 +91,7 @@ bool may_be_chosen(const FileQuestion& question, const std::string& path) {
 
 }  // namespace
 
+// Asks until each of the chosen files will do, or the person cancels.
 FileAnswer choose_files_on_desktop(const FileQuestion& question) {
   FileRequest request = request_for(question);
   for (;;) {
@@ -96,8 +101,9 @@ FileAnswer choose_files_on_desktop(const FileQuestion& question) {
     std::vector<std::u16string> paths;
     for (std::string& path : choice->paths) {
       // The desktop hasn't warned of a file that only the completed name means: it asks again with that name.
-      const bool surprises =
-          complete(path, question) && request.kind == FileRequest::save && request.confirm_overwrite && exists(path);
+      const bool completed = complete(path, question);
+      const bool warns = request.kind == FileRequest::save && request.confirm_overwrite;
+      const bool surprises = completed && warns && exists(path);
       if (surprises || !may_be_chosen(question, path)) break;
       paths.push_back(to_utf16(path));
     }

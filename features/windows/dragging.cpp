@@ -24,7 +24,8 @@ struct Drag : FeatureState {
 };
 
 Ref<CtlData> source_of(ObThis* s) {
-  return s->app_info && s->app_info->windows ? Windows::of(s).dragSource.lock() : nullptr;
+  if (!s->app_info || !s->app_info->windows) return nullptr;  // nothing was ever shown
+  return Windows::of(s).dragSource.lock();
 }
 
 bool runs(ObThis* s) { return source_of(s) && !state_of<Drag>(s).dropInProgress; }
@@ -45,10 +46,13 @@ bool takes_drops(const Ref<CtlData>& target) {
   return target->widget->client().contains(pointer_in(*target->widget));
 }
 
+// The pointer says whether a drop is possible. Over a place that takes one, the dragged shape follows it, unless the
+// control has an icon for that.
 void show_feedback(Drag& drag, const Ref<CtlData>& target) {
   const ui::Point at = ui::desktop().pointer();
   const bool possible = takes_drops(target);
-  ui::Cursor cursor = drag.icon ? drag.icon : ui::Cursor{"default"};
+  ui::Cursor cursor{"default"};
+  if (drag.icon) cursor = drag.icon;
   if (!possible) cursor = ui::Cursor{"not-allowed"};
   ui::desktop().force_cursor(cursor);
   hide_shape(drag);
@@ -73,9 +77,12 @@ DragShape shape_at_pointer(CtlData& source) {
   return shape;
 }
 
+// The icon from the field `dragicon`, held by its middle. Empty without one.
 ui::Cursor FN_DragGetCursor(CtlData& source) {
   const draw::ImageRef icon = FN_ResCacheIcon(source.runtime, source.text(ids::dragobject::dragicon));
-  return icon ? ui::Cursor{.image = icon, .hot_spot = {icon->size().width / 2, icon->size().height / 2}} : ui::Cursor();
+  if (!icon) return ui::Cursor();
+  const ui::Size size = icon->size();
+  return ui::Cursor{.image = icon, .hot_spot = {size.width / 2, size.height / 2}};
 }
 
 // ---- Who is told
@@ -107,9 +114,11 @@ void FN_DragMove(ObThis* s) {
   Drag& drag = state_of<Drag>(s);
   const Ref<CtlData> target = target_at_pointer(s);
   show_feedback(drag, target);
-  const Ref<CtlData> before = std::exchange(drag.dropTarget, target).lock();
+  const Ref<CtlData> before = drag.dropTarget.lock();
+  drag.dropTarget = target;
   if (before != target) FN_DragNotify(before, drag_leave);
-  if (runs(s)) FN_DragNotify(target, before == target ? drag_within : drag_enter);
+  if (!runs(s)) return;  // that event has ended the drag
+  FN_DragNotify(target, before == target ? drag_within : drag_enter);
 }
 
 // Leaves the source, which the drop's event still asks for.
@@ -126,12 +135,14 @@ void FN_DragEnd(Drag& drag, CtlData& source) {
 
 bool FN_IsDragAuto(CtlData& c) {
   if (runs(c.runtime)) return true;
-  const bool can_be_dragged = c.classId != ids::type::window && c.classId != ids::type::mdiclient && !c.type->drawn;
-  return can_be_dragged && c.flag(ids::dragobject::dragauto);
+  const bool is_window = c.classId == ids::type::window || c.classId == ids::type::mdiclient;
+  if (is_window || c.type->drawn) return false;  // they have no such field
+  return c.flag(ids::dragobject::dragauto);
 }
 
 bool FN_DragBegin(CtlData& c) {
   ObThis* const s = c.runtime;
+  // A drag whose source has lost the mouse is over, though nobody has said so.
   if (runs(s) && !source_of(s)->widget->has_mouse()) FN_DragCancel(s);
   if (source_of(s) || c.widget->ended()) return false;
   ui::desktop().set_capture(c.widget.get());
@@ -148,14 +159,16 @@ bool FN_DragBegin(CtlData& c) {
 bool FN_DragDrop(ObThis* s) {
   if (!runs(s)) return false;
   Drag& drag = state_of<Drag>(s);
-  // Also when the event ends in a halt.
+  // The drag is over after the event, also when that ends in a halt.
   const std::shared_ptr<void> over(nullptr, [&](void*) {
     drag.dropInProgress = false;
     if (source_of(s)) Windows::of(s).dragSource.reset();
   });
   drag.dropInProgress = true;
   FN_DragEnd(drag, *source_of(s));
-  FN_DragNotify(std::exchange(drag.dropTarget, {}).lock(), drag_drop);
+  const Ref<CtlData> target = drag.dropTarget.lock();
+  drag.dropTarget.reset();
+  FN_DragNotify(target, drag_drop);
   return true;
 }
 
@@ -173,20 +186,25 @@ bool FN_DragInput(CtlData& c, const Message& m) {
   if (m.message == WM_LBUTTONDBLCLK) return FN_IsDragAuto(c);
   if (m.message == WM_LBUTTONDOWN && FN_IsDragAuto(c)) FN_DragBegin(c);
   if (!runs(s)) return false;
-  const bool lost = !source_of(s)->widget->has_mouse();
+  const bool has_mouse = source_of(s)->widget->has_mouse();
   switch (m.message) {
     case WM_CANCELMODE: FN_DragCancel(s); break;
     case WM_CAPTURECHANGED:
-      if (lost) FN_DragCancel(s);
+      if (!has_mouse) FN_DragCancel(s);
       break;
-    case WM_MOUSEMOVE:
-      if (!lost && source_of(s).get() == &c) {
+    case WM_MOUSEMOVE: {
+      if (has_mouse && source_of(s).get() == &c) {
         FN_DragMove(s);
         return false;
       }
-      FN_DragNotify(std::exchange(state_of<Drag>(s).dropTarget, {}).lock(), drag_leave);
+      // Another control hears of the pointer, so the drag has come to an end unseen.
+      std::weak_ptr<CtlData>& told = state_of<Drag>(s).dropTarget;
+      const Ref<CtlData> target = told.lock();
+      told.reset();
+      FN_DragNotify(target, drag_leave);
       FN_DragCancel(s);
       break;
+    }
     case WM_LBUTTONUP:
     case WM_RBUTTONUP: FN_DragDrop(s); break;
     default: break;
@@ -205,6 +223,7 @@ void forget_in_drag(CtlData& c) {
   if (c.runtime && source_of(c.runtime).get() == &c) FN_DragCancel(c.runtime);
 }
 
+// drag(mode): 1 when the drag has begun, dropped or been cancelled, as the mode says.
 int32_t fnDrag(ObThis* s, uint32_t) {
   return method<int16_t>(s, [s](CtlData& c, std::optional<OBDATA> given) {
     using namespace ids::dragmodes;

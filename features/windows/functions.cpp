@@ -12,11 +12,14 @@ namespace {
 
 const WindowRecord* as_window(const CtlData& c) { return dynamic_cast<const WindowRecord*>(&c); }
 
+// The object may be a menu item. Sheets can't be hidden.
 int32_t show_or_hide(ObThis* s, bool on) {
   if (const std::optional<int16_t> result = FN_MenuShow(s, ot_get_curr_obinst_expr(s), on))
     return Arguments(s).answer(node_integer(*result));
   return method<int16_t>(s, [on](CtlData& c) {
-    if (const WindowRecord* w = as_window(c); (w && w->kind == WindowKind::sheet) || !c.set_visible(on)) return -1;
+    const WindowRecord* const w = as_window(c);
+    if (w && w->kind == WindowKind::sheet) return -1;
+    if (!c.set_visible(on)) return -1;
     c.widget->update();
     return 1;
   });
@@ -40,7 +43,8 @@ int32_t fnMove(ObThis* s, uint32_t) {
 
 int32_t fnResize(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](CtlData& c, int16_t width, int16_t height) {
-    if (const WindowRecord* w = as_window(c); w && (w->maximized() || w->minimized())) return -1;
+    const WindowRecord* const w = as_window(c);
+    if (w && (w->maximized() || w->minimized())) return -1;
     const ui::Rect old = c.bounds();
     c.set_bounds({old.x, old.y, pixels_x(width), pixels_y(height)});
     c.store_size();
@@ -49,6 +53,7 @@ int32_t fnResize(ObThis* s, uint32_t) {
   });
 }
 
+// setposition(place [, other]): where the object lies in the order from front to back.
 int32_t fnSetPosition(ObThis* s, uint32_t) {
   enum class Place : int16_t { not_topmost = -2, topmost, top, bottom, behind };
   return method<int16_t>(s, [](CtlData& c, Place place, std::optional<Ref<CtlData>> other) {
@@ -59,8 +64,8 @@ int32_t fnSetPosition(ObThis* s, uint32_t) {
       c.widget->place_at_bottom();
     } else if (place == Place::behind) {
       if (!other || !*other) return -1;
-      if (other->get() != &c && (*other)->widget->parent() == c.widget->parent())
-        c.widget->place_behind((*other)->widget.get());
+      const CtlData& front = **other;
+      if (&front != &c && front.widget->parent() == c.widget->parent()) c.widget->place_behind(front.widget.get());
     } else {
       if (!w || !w->top_level()) return -1;
       w->frame().set_topmost(place == Place::topmost);
@@ -88,8 +93,11 @@ int32_t fnSetFocus(ObThis* s, uint32_t) {
     const Ref<WindowRecord> window = c.window();
     if (window && window.get() != &c) {
       window->remembered_focus = c.widget;
-      // It gets the focus when its window appears.
-      if (!window->opened && !window->widget->visible()) return c.widget->visible() && c.widget->enabled() ? 1 : -1;
+      const bool is_to_appear = !window->opened && !window->widget->visible();
+      if (is_to_appear) {  // and then gives the control the focus
+        const bool can_have_it = c.widget->visible() && c.widget->enabled();
+        return can_have_it ? 1 : -1;
+      }
     }
     if (c.widget->showing()) c.widget->focus();
     return has_focus_within(c) ? 1 : -1;
@@ -99,7 +107,8 @@ int32_t fnSetFocus(ObThis* s, uint32_t) {
 int32_t fnGetFocus(ObThis* s, uint32_t) {
   const Ref<CtlData> c = FN_FindRecordOfWindowOrParent(ui::desktop().focus().get());
   const bool ours = c && c->runtime == s && c->obj();
-  ot_set_return_val(s, ours ? c->value() : node_object(nullptr, ids::type::graphicobject, s->typedef_group_id));
+  if (ours) ot_set_return_val(s, c->value());
+  else ot_set_return_val(s, node_object(nullptr, ids::type::graphicobject, s->typedef_group_id));
   return 1;
 }
 

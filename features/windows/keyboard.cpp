@@ -17,6 +17,7 @@ bool can_be_worked(const CtlData& c) { return c.widget->visible() && c.widget->e
 
 // ---- The tab order
 
+// The numbers in `taborder` count within each container, whose stops come where its own number stands.
 void FN_TabStopsWithin(CtlData& container, std::vector<Ref<CtlData>>& stops) {
   std::vector<CtlData*> own;
   for (const Ref<CtlData>& child : container.children)
@@ -41,18 +42,21 @@ bool has_focus_within(const CtlData& c) {
 
 void focus_first_tab_stop(WindowRecord& window) {
   const std::vector<Ref<CtlData>> stops = FN_BuildTabOrder(window);
-  (stops.empty() ? window.widget : stops[0]->widget)->focus();
+  const Ref<ui::Widget> first = stops.empty() ? window.widget : stops[0]->widget;
+  first->focus();
 }
 
 // From a control that is no stop, the way leads to the first one.
 void FN_TabFrom(CtlData& c, bool backward) {
   const Ref<WindowRecord> window = c.window();
-  const std::vector<Ref<CtlData>> stops = window ? FN_BuildTabOrder(*window) : std::vector<Ref<CtlData>>();
+  if (!window) return;
+  const std::vector<Ref<CtlData>> stops = FN_BuildTabOrder(*window);
   if (stops.empty()) return;
-  const size_t at = size_t(std::ranges::find(stops, c.self()) - stops.begin());
   const size_t count = stops.size();
-  const size_t step = backward ? count - 1 : 1;
-  CtlData& target = *stops[at == count ? 0 : (at + step) % count];
+  const size_t own = size_t(std::ranges::find(stops, c.self()) - stops.begin());
+  size_t next = 0;
+  if (own < count) next = (own + (backward ? count - 1 : 1)) % count;
+  CtlData& target = *stops[next];
   if (&target != &c) target.entered_by_tab();
   target.widget->focus();
 }
@@ -60,12 +64,14 @@ void FN_TabFrom(CtlData& c, bool backward) {
 namespace {
 
 bool cycle_first_tab_control(CtlData& container, bool backward) {
-  return std::ranges::any_of(std::vector(container.children), [&](const Ref<CtlData>& child) {
-    return child->widget->visible() && (child->cycle_pages(backward) || cycle_first_tab_control(*child, backward));
-  });
+  for (const Ref<CtlData>& child : std::vector(container.children)) {
+    if (!child->widget->visible()) continue;
+    if (child->cycle_pages(backward) || cycle_first_tab_control(*child, backward)) return true;
+  }
+  return false;
 }
 
-// The tab control around the control, else the first one of its window.
+// Turns to the next page of the tab control around the control, else of the first one in its window.
 bool FN_TabCycle(CtlData& from, bool backward) {
   for (Ref<CtlData> c = from.self(); c; c = c->container()) {
     if (c->classId == ids::type::window) return cycle_first_tab_control(*c, backward);
@@ -76,6 +82,8 @@ bool FN_TabCycle(CtlData& from, bool backward) {
 
 }  // namespace
 
+// Tab leads to the next control, with Control to the next page or sheet. Any other key is offered to those around the
+// control, and at last to the window, whose buttons may take it.
 static bool leads_on(CtlData& c, const Message& m) {
   if (m.wparam == ui::key_tab) {
     const ui::Modifiers with = ui::desktop().modifiers();
@@ -101,10 +109,14 @@ bool FN_ControlKeyNavigate(CtlData& c, const Message& m) {
 
 // ---- Mnemonics
 
-// "&&" stands for the sign itself.
+// The letter behind "&". Two of these signs stand for the sign itself.
 char16_t mnemonic_of(std::u16string_view text) {
-  for (size_t at = text.find(u'&'); at != text.npos && at + 1 < text.size(); at = text.find(u'&', at + 2))
-    if (text[at + 1] != u'&') return letter_of(text[at + 1]);
+  size_t sign = text.find(u'&');
+  while (sign != text.npos && sign + 1 < text.size()) {
+    const char16_t marked = text[sign + 1];
+    if (marked != u'&') return letter_of(marked);
+    sign = text.find(u'&', sign + 2);
+  }
   return 0;
 }
 
@@ -120,9 +132,10 @@ bool take_by_text(CtlData& c, char16_t letter) {
   if (c.type->mnemonic == Mnemonic::none || mnemonic_of(c.widget->text()) != letter) return false;
   c.widget->focus();
   c.reached_by_key();
-  if (c.type->mnemonic == Mnemonic::clicks)
-    for (const uint32_t message : {WM_KEYDOWN, WM_KEYUP})
-      FN_QueuePostMessage(c.runtime, {.window = c.widget->handle(), .message = message, .wparam = ui::key_space});
+  if (c.type->mnemonic != Mnemonic::clicks) return true;
+  // The space bar presses any button.
+  for (const uint32_t message : {WM_KEYDOWN, WM_KEYUP})
+    FN_QueuePostMessage(c.runtime, {.window = c.widget->handle(), .message = message, .wparam = ui::key_space});
   return true;
 }
 
@@ -131,10 +144,13 @@ bool take_by_tab(CtlData& c, char16_t letter) {
   return tab && tab->select_by_letter(letter);
 }
 
+// Offers the letter to all controls within the container, until one takes it.
 bool offer(CtlData& container, char16_t letter, bool (*take)(CtlData&, char16_t)) {
-  return std::ranges::any_of(std::vector(container.children), [&](const Ref<CtlData>& child) {
-    return can_be_worked(*child) && (take(*child, letter) || offer(*child, letter, take));
-  });
+  for (const Ref<CtlData>& child : std::vector(container.children)) {
+    if (!can_be_worked(*child)) continue;
+    if (take(*child, letter) || offer(*child, letter, take)) return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -152,10 +168,12 @@ bool FN_MnemonicKey(CtlData& from, char16_t character) {
 
 namespace {
 
+// The button, unless it can't be pressed now.
 Ref<CtlData> pressable(const std::weak_ptr<CtlData>& button) {
   Ref<CtlData> c = button.lock();
   if (!c || c->widget->ended()) return nullptr;
-  return c->widget->showing() && c->widget->usable() ? c : nullptr;
+  if (!c->widget->showing() || !c->widget->usable()) return nullptr;
+  return c;
 }
 
 void move_default_look(WindowRecord& window, const Ref<CtlData>& to) {
@@ -175,7 +193,7 @@ bool claim(WindowRecord::Button& role, CtlData& c, uint16_t field) {
     return true;
   }
   if (holder && holder.get() != &c) {
-    if (!c.assigned) {
+    if (!c.assigned) {  // at creation
       c.store_number(field, false);
       return false;
     }
@@ -199,7 +217,9 @@ void FN_FieldSetDefault(CtlData& c, const Field& row) {
 
 void FN_ButtonFocusGained(CtlData& c) {
   const Ref<WindowRecord> window = c.window();
-  if (window && !window->default_button.record.expired() && c.show_default(true)) move_default_look(*window, c.self());
+  if (!window || window->default_button.record.expired()) return;
+  const bool is_button = c.show_default(true);
+  if (is_button) move_default_look(*window, c.self());
 }
 
 void FN_ButtonFocusLost(CtlData& c) {
@@ -214,9 +234,11 @@ bool FN_HasDefaultButton(const CtlData& c) {
 }
 
 bool FN_WindowDefaultKey(WindowRecord& window, uint32_t key) {
-  if ((key != ui::key_enter && key != ui::key_escape) || ui::desktop().modifiers().control) return false;
+  if (key != ui::key_enter && key != ui::key_escape) return false;
+  if (ui::desktop().modifiers().control) return false;
   const Ref<CtlData> button = pressable(key == ui::key_enter ? window.default_look : window.cancel_button.record);
   if (!button) return false;
+  // The space bar presses any button. The rest of that key comes later, so that the button is seen to go down.
   button->widget->send(WM_KEYDOWN, ui::key_space);
   button->widget->post(WM_CHAR, u' ');
   button->widget->post(WM_KEYUP, ui::key_space);
@@ -229,8 +251,11 @@ bool FN_ControlPreProcessMessage(CtlData& c, const Message& m) {
   if (FN_DragInput(c, m)) return true;
   switch (m.message) {
     case WM_KEYDOWN: return FN_ControlKeyNavigate(c, m);
-    case WM_CHAR:
-      return FN_MnemonicKey(c, char16_t(m.wparam)) || FN_MnemonicKey(c, ui::desktop().latin_letter(char16_t(m.wparam)));
+    case WM_CHAR: {
+      const auto typed = char16_t(m.wparam);
+      if (FN_MnemonicKey(c, typed)) return true;
+      return FN_MnemonicKey(c, ui::desktop().latin_letter(typed));  // the keyboard may be set to another script
+    }
     case WM_SYSCHAR: return FN_MnemonicKey(c, char16_t(m.wparam));  // with Alt, menus come before the Latin letter
     case WM_SYSKEYDOWN:  // keys with Alt are the window's; the control hears of those that its script has stopped
       if (send_to_parent(c, m)) c.run_message_event(m);

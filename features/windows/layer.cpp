@@ -19,11 +19,13 @@
 namespace kx {
 namespace {
 
-// Several applications may share a thread; the one whose script or loop runs is served meanwhile.
+// The loop in which menus and dialogs wait. Several applications may share a thread; the one whose script or loop runs
+// is served meanwhile.
 void run_runtime_loop(const std::function<bool()>& done) {
   if (ObThis* s = rt_get_current_this()) FN_DoMessageLoop(s, done);
 }
 
+// Whether the window is the owner itself, or was opened from it, perhaps through others.
 bool belongs_to(Ref<WindowRecord> window, const WindowRecord& owner) {
   while (window && window.get() != &owner) window = window->owner.lock();
   return window != nullptr;
@@ -43,8 +45,9 @@ void list_records(CtlData& c, std::vector<WindowLayer::Shown>& list) {
   for (const Ref<CtlData>& child : c.children) list_records(*child, list);
 }
 
-// Whoever still waits within a script, for a box or a response window, waits no longer. A shared object with a box ends
-// by itself; the application's `close` runs in its own session.
+// The user's session ends, and so does the application. Whoever still waits within a script, for a box or a response
+// window, waits no longer. A shared object with a box ends by itself; the application's `close` runs in its own
+// session.
 void end_application(ObThis* s, bool logout) {
   const bool runs_close = !s->parent || any_window_open(s);
   FN_EndSession(s, logout);
@@ -54,18 +57,24 @@ void end_application(ObThis* s, bool logout) {
 void end_applications(bool logout) {
   std::vector<ObThis*> applications;
   if (ObThis* const s = rt_get_current_this(); s && s->app_info) applications.push_back(s);  // it may have but a box
-  for (const Ref<ui::Widget>& window : ui::desktop().windows())
-    if (const Ref<CtlData> record = FN_GetWindowRecord(window.get()))
-      if (!std::ranges::count(applications, record->runtime)) applications.push_back(record->runtime);
+  for (const Ref<ui::Widget>& window : ui::desktop().windows()) {
+    const Ref<CtlData> record = FN_GetWindowRecord(window.get());
+    if (!record) continue;
+    const bool known = std::ranges::count(applications, record->runtime) > 0;
+    if (!known) applications.push_back(record->runtime);
+  }
   for (ObThis* const s : applications) end_application(s, logout);
 }
 
-// Other programs reach them only where the settings say so (docs/automation.md).
+// Other programs reach an application's windows only where the settings say so (docs/automation.md).
 void offer_to_programs(ObThis* s) {
   if (s->app_info->hosted || get_setting(u"automation", u"windows", u"no") != u"yes") return;
   void* const library = load_own_library("libkxole_containers.so");
-  void* const offer = library ? dlsym(library, "FNX_ClassObjectsCreate") : nullptr;
-  if (offer && reinterpret_cast<bool (*)(ObThis*)>(offer)(s)) ++s->app_info->listeners;
+  void* const function = library ? dlsym(library, "FNX_ClassObjectsCreate") : nullptr;
+  if (!function) return;
+  const auto offer = reinterpret_cast<bool (*)(ObThis*)>(function);
+  const bool offered = offer(s);
+  if (offered) ++s->app_info->listeners;
 }
 
 }  // namespace
@@ -98,12 +107,14 @@ std::vector<Ref<WindowRecord>> Windows::owned_by(const WindowRecord& owner) cons
 void Windows::remove(WindowRecord& window) {
   std::erase(open_, window.self());
   AppInfo& app = *s_->app_info;
-  if (!FN_GetWindowRecord(app.mainWindow) || FN_GetWindowRecord(app.mainWindow).get() == &window) {
-    const auto newest = std::find_if(open_.rbegin(), open_.rend(),
-                                     [](const Ref<WindowRecord>& w) { return w->top_level() && !w->closing; });
-    app.mainWindow = newest == open_.rend() ? 0 : (*newest)->widget->handle();
+  const Ref<CtlData> current = FN_GetWindowRecord(app.mainWindow);
+  if (!current || current.get() == &window) {  // the newest takes its place
+    uint32_t newest = 0;
+    for (const Ref<WindowRecord>& other : open_)
+      if (other->top_level() && !other->closing) newest = other->widget->handle();
+    app.mainWindow = newest;
   }
-  // It becomes the exit status, and events have left handles and coordinates in it.
+  // The field `longparm` becomes the exit status, and events have left handles and coordinates in it.
   if (open_.empty() && app.messageObject.object) ob_set_long_field(app.messageObject.object, ids::message::longparm, 0);
 }
 
@@ -114,10 +125,12 @@ void Windows::enable_script_windows() {
   for (const Ref<WindowRecord>& window : all()) {
     if (window->kind == WindowKind::sheet) continue;
     const bool wanted = !window->obj() || window->flag(ids::window::enabled);
-    window->widget->set_enabled(wanted && (!modal || belongs_to(window, *modal)));
+    const bool allowed = !modal || belongs_to(window, *modal);
+    window->widget->set_enabled(wanted && allowed);
   }
-  if (const Ref<ui::Widget> helper = ui::Widget::find(s_->app_info->helperWindow); helper && !helper->filter())
-    helper->set_enabled(!modal);
+  // A host's own window waits, too.
+  const Ref<ui::Widget> helper = ui::Widget::find(s_->app_info->helperWindow);
+  if (helper && !helper->filter()) helper->set_enabled(!modal);
 }
 
 bool Windows::has_user() const { return ui::desktop().has_user(); }
@@ -134,15 +147,21 @@ void Windows::close_all() {
 // ---- Assignments
 
 void Windows::add_part(CtlData& owner, OB_OBJECT_BASE* part, PartListener listener) {
-  if (part && !owner.widget->ended())
-    ob_insert_outside_ref(s_, &parts_.emplace_back(Part{&owner, listener, {}}).object, part);
+  if (!part || owner.widget->ended()) return;
+  Part& known = parts_.emplace_back(Part{&owner, listener, {}});
+  ob_insert_outside_ref(s_, &known.object, part);
 }
 
 void Windows::forget_parts(const CtlData& owner) {
+  // They leave the list first: letting go of an object may run its destructor, which may change the list.
   std::list<Part> leaving;
-  for (auto part = parts_.begin(); part != parts_.end();)
-    if (const auto here = part++; here->owner == &owner) leaving.splice(leaving.end(), parts_, here);
-  for (Part& part : leaving) ob_clear_instance_ref(s_, &part.object);
+  auto part = parts_.begin();
+  while (part != parts_.end()) {
+    const auto next = std::next(part);
+    if (part->owner == &owner) leaving.splice(leaving.end(), parts_, part);
+    part = next;
+  }
+  for (Part& left : leaving) ob_clear_instance_ref(s_, &left.object);
 }
 
 void FN_RegisterPart(CtlData& owner, OB_OBJECT_BASE* part, Windows::PartListener listener) {
@@ -176,16 +195,19 @@ uint32_t Windows::window_around(OB_OBJECT_BASE* object) {
   return window ? window->widget->handle() : 0;
 }
 
+// Lines and shapes have no handle, so they give that of their container.
 uint32_t Windows::handle_of(OB_OBJECT_BASE* object) {
   Ref<CtlData> record = FN_GetObjectWindowRecord(object);
   if (record && record->type->drawn) record = record->container();
-  return record ? record->widget->handle() : FN_MenuHandle(s_, object);
+  if (!record) return FN_MenuHandle(s_, object);
+  return record->widget->handle();
 }
 
+// What an event gets that a script has triggered, or a message has: as if the widget had just told of it.
 std::optional<EventArguments> Windows::event_arguments(OB_OBJECT_BASE* object, SystemEvent event, const Message& m) {
-  if (const auto* area = m.attached<ui::Area>();
-      area && (event == kxm_windowposchanging || event == kxm_windowposchanged))
-    return position_arguments(area->rect);
+  const bool has_area = event == kxm_windowposchanging || event == kxm_windowposchanged;
+  const auto* const area = m.attached<ui::Area>();
+  if (has_area && area) return position_arguments(area->rect);
   const Ref<CtlData> record = FN_GetObjectWindowRecord(object);
   if (!record) return {};
   const std::span<const SystemEventArgument> declared = FN_LookupEventDecl(event);
@@ -200,9 +222,10 @@ std::optional<EventArguments> Windows::event_arguments(OB_OBJECT_BASE* object, S
 
 std::vector<OB_OBJECT_BASE*> Windows::children_of(OB_OBJECT_BASE* object) {
   std::vector<OB_OBJECT_BASE*> objects;
-  if (const Ref<CtlData> record = FN_GetObjectWindowRecord(object))
-    for (const Ref<CtlData>& child : record->children)
-      if (child->obj()) objects.push_back(child->obj());
+  const Ref<CtlData> record = FN_GetObjectWindowRecord(object);
+  if (!record) return objects;
+  for (const Ref<CtlData>& child : record->children)
+    if (child->obj()) objects.push_back(child->obj());
   return objects;
 }
 

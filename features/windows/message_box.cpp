@@ -22,11 +22,13 @@ std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std:
   const auto box = std::make_shared<ui::Dialog>(title);
   using enum draw::Sign;
   constexpr draw::Sign signs[] = {error, question, warning, information};
-  if (const uint32_t icon = (style & box_icons) >> 4; icon && icon <= std::size(signs)) box->set_sign(signs[icon - 1]);
+  const uint32_t icon = (style & box_icons) >> 4;  // 0: none
+  if (icon >= 1 && icon <= std::size(signs)) box->set_sign(signs[icon - 1]);
   box->set_right_to_left(style & box_right_to_left);
   box->set_topmost(style & box_system_modal);
   box->add_text(text);
   if (unasked) box->set_unasked();
+
   const std::span<const MessageBoxButton> buttons = buttons_of_box(style);
   std::vector<std::u16string> texts;
   for (const MessageBoxButton button : buttons) texts.push_back(text_on(button));
@@ -34,7 +36,8 @@ std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std:
   const bool can_cancel = buttons.size() == 1 || buttons.back() == id_cancel;
   const auto preferred = std::ranges::find(buttons, default_of_box(style)) - buttons.begin();
   const int32_t place = box->run(texts, int32_t(preferred), can_cancel ? ui::Dialog::last : ui::Dialog::none);
-  return place < 0 ? buttons.back() : buttons[size_t(place)];
+  if (place < 0) return buttons.back();  // closed without an answer
+  return buttons[size_t(place)];
 }
 
 // On a thread of its own: the application has failed, and none of its timers and posted events may run any more.

@@ -6,7 +6,8 @@
 
 namespace kx {
 
-// Nothing when there is nobody to see it.
+// The button that was pressed; nothing when there is nobody to see the box. `unasked`: it comes by itself, not by what
+// the person has just done.
 std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std::u16string_view text, uint32_t style,
                                                  bool unasked = false);
 // `in_session`: the end of the user's session, or of the process, closes it.

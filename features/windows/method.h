@@ -29,10 +29,13 @@ constexpr bool may_be_left_out = false;
 template <class T>
 constexpr bool may_be_left_out<std::optional<T>> = true;
 
+// The next argument as a parameter of the body's type wants it.
 template <class T>
 T read(Arguments& a) {
-  if constexpr (may_be_left_out<T>) return a.more() ? T(read<typename T::value_type>(a)) : T();
-  else if constexpr (std::is_same_v<T, Text>) return a.text();
+  if constexpr (may_be_left_out<T>) {
+    if (!a.more()) return T();
+    return T(read<typename T::value_type>(a));
+  } else if constexpr (std::is_same_v<T, Text>) return a.text();
   else if constexpr (std::is_same_v<T, Bytes>) return a.blob();
   else if constexpr (std::is_same_v<T, bool>) return a.boolean();
   else if constexpr (std::is_same_v<T, int16_t>) return a.integer();
@@ -54,6 +57,7 @@ inline int32_t answer(Arguments& a, uint32_t result) { return a.answer(node_ulon
 inline int32_t answer(Arguments& a, double result) { return a.answer(node_double(result)); }
 inline int32_t answer(Arguments& a, const OBDATA& result) { return a.answer(result); }
 
+// What a function answers when its object isn't shown, unless `method` was told otherwise.
 template <class Result>
 constexpr Result failure() {
   if constexpr (std::is_signed_v<Result>) return -1;
@@ -79,6 +83,7 @@ class CalledControl {
   const Ref<CtlData> record_;
 };
 
+// The arguments are read first, since a null one makes the answer null even when the object isn't shown.
 template <class Called, class Result, class Body, class Returned, class Target, class... Parameters>
 int32_t call(ObThis* s, const Body& body, Result absent, Returned (Body::*)(Target&, Parameters...) const) {
   Arguments arguments(s, s->call.arguments.count);

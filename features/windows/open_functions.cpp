@@ -10,12 +10,16 @@ namespace kx {
 
 // ---- The parameter
 
+// The object `message` has three fields for a parameter, of which only that of the value's type gets something. All
+// three are null if the value is.
 void FN_SetMessageParm(ObThis* s, const OBDATA& value) {
   namespace f = ids::message;
   OB_OBJECT_BASE* const message = s->app_info ? s->app_info->messageObject.object : nullptr;
   if (!message) return;
-  ob_set_string_field(message, f::stringparm, value.type == type_string ? text_of(value) : std::u16string_view());
-  ob_set_field(message, f::doubleparm, node_double(is_numeric(value.type) ? ot_get_double_value(value) : 0));
+  const std::u16string_view text = value.type == type_string ? text_of(value) : std::u16string_view();
+  const double number = is_numeric(value.type) ? ot_get_double_value(value) : 0;
+  ob_set_string_field(message, f::stringparm, text);
+  ob_set_field(message, f::doubleparm, node_double(number));
   for (const uint16_t field : {f::stringparm, f::doubleparm, f::fluxobjectparm}) {
     uint16_t& flags = message->getFieldRef(field)->flags;
     flags = uint16_t((flags & ~flag_null) | (value.flags & flag_null));
@@ -36,9 +40,9 @@ void FN_ResetMessageParms(ObThis* s) { FN_SetMessageParm(s, node_double(0)); }
 OpenRequest::OpenRequest(ObThis* s, uint32_t count, bool with_parameter)
     : arguments(s, count), s_(s), variable_(arguments.variable()) {
   if (with_parameter) {
-    const bool null = arguments.null;
+    const bool null_before = arguments.null;
     parameter_ = arguments.any();
-    arguments.null = null;  // the window opens all the same
+    arguments.null = null_before;  // a null as the parameter doesn't keep the window from opening
   }
   if (!arguments.more()) return;
   OBDATA next = arguments.any();
@@ -65,8 +69,10 @@ int16_t OpenRequest::run(void (*raise)(WindowRecord&), const std::function<int32
     return 1;
   }
   if (parameter_) FN_SetMessageParm(s_, *parameter_);
-  const KeptValue made(s_, class_name_ ? ot_create_obinst_with_name(s_, variable_, *class_name_)
-                                       : ot_create_obinst_at_lval(s_, variable_));
+  OB_OBJECT_BASE* created;
+  if (class_name_) created = ot_create_obinst_with_name(s_, variable_, *class_name_);
+  else created = ot_create_obinst_at_lval(s_, variable_);
+  const KeptValue made(s_, created);
   if (!made.value.object) return -1;
   const bool is_window = ob_get_obinst_system_class(s_, made.value.object) == ids::type::window;
   int32_t result = -1;
@@ -104,12 +110,14 @@ int32_t fnOpenWithParm(ObThis* s, uint32_t count) { return open_window(s, count,
 int32_t fnCloseWnd(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const Ref<WindowRecord> window = FN_GetScriptWindow(arguments.object());
-  if (!window || window->in_close_query) return arguments.answer(node_integer(window ? 1 : -1));
+  if (!window) return arguments.answer(node_integer(-1));
+  if (window->in_close_query) return arguments.answer(node_integer(1));  // it is being asked already
   // What closewithreturn has stored must survive a `close` in the events that it leads to.
   if (!window->closing) FN_ResetMessageParms(s);
   return arguments.answer(node_integer(window->widget->send(WM_CLOSE) ? -1 : 1));
 }
 
+// closewithreturn(window, value): the script that has opened the response window finds the value in `message`.
 int32_t fnCloseWithReturn(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const Ref<WindowRecord> window = FN_GetScriptWindow(arguments.object());

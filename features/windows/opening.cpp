@@ -16,11 +16,14 @@ namespace {
 
 namespace f = ids::window;
 
+// The field `windowtype` tells two kinds of frame apart, with and without micro-help.
 WindowKind kind_of(OB_OBJECT_BASE* object) {
   const uint16_t type = ob_get_uint_field(object, f::windowtype);
-  return type < uint16_t(WindowKind::frame) ? WindowKind(type) : WindowKind::frame;
+  if (type < uint16_t(WindowKind::frame)) return WindowKind(type);
+  return WindowKind::frame;
 }
 
+// Child windows, popups and response windows belong to the application's current window, if none was named.
 Ref<ui::Widget> default_parent(const AppInfo& app, WindowKind kind) {
   const Ref<ui::Widget> helper = ui::Widget::find(app.helperWindow);
   if (kind == WindowKind::main || kind == WindowKind::frame) return helper;
@@ -77,6 +80,7 @@ void take_first_state(WindowRecord& w) {
   if (minimizes) w.store_number(f::windowstate, 1);
 }
 
+// Opens a response window, and returns when that has closed.
 int32_t run_response_window(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* parent) {
   if (const Ref<ui::Widget> focus = ui::desktop().focus()) focus->send(WM_CANCELMODE);
   ui::desktop().cancel_modes();
@@ -98,14 +102,17 @@ std::u16string FN_ApplicationName(ObThis* s) {
   OB_OBJECT_BASE* const application = s && s->app_info ? s->app_info->applicationObject.object : nullptr;
   if (!application) return {};
   const std::u16string_view shown = ob_get_string_field(application, ids::application::displayname);
-  return std::u16string(shown.empty() ? ob_get_string_field(application, ids::application::appname) : shown);
+  if (!shown.empty()) return std::u16string(shown);
+  return std::u16string(ob_get_string_field(application, ids::application::appname));
 }
 
 Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind kind, ui::Widget* parent,
                                   const std::function<void(WindowRecord&)>& prepare) {
-  if (s->engine.halt_flag() || s->engine.pending_exception || FN_GetObjectWindowRecord(object)) return nullptr;
+  if (s->engine.halt_flag() || s->engine.pending_exception) return nullptr;
+  if (FN_GetObjectWindowRecord(object)) return nullptr;  // it is open already
   if (parent && (parent->ended() || parent->ending())) return nullptr;
   if (!can_present(s)) return nullptr;
+
   const auto w = std::dynamic_pointer_cast<WindowRecord>(FN_NewRecord(s, object));
   if (!w) return nullptr;
   w->kind = kind;
@@ -117,6 +124,8 @@ Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind 
     w->widget->end();
     return nullptr;
   }
+
+  // All that belongs to the window is there before its first event runs.
   if (kind == WindowKind::frame) FN_FrameCreate(*w);
   if (prepare) prepare(*w);
   FN_MenuAttach(*w);
@@ -126,6 +135,7 @@ Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind 
   if (kind == WindowKind::frame) FN_ToolBarAttach(*w);
   if (const std::vector<Ref<CtlData>> stops = FN_BuildTabOrder(*w); !stops.empty())
     w->remembered_focus = stops[0]->widget;
+
   // The script that opens a response window is as good as over: it can't catch what the window's events throw.
   std::optional<ReentryMark> mark;
   if (kind == WindowKind::response) mark.emplace(s);
@@ -134,17 +144,18 @@ Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind 
   return w->widget->ended() ? nullptr : w;
 }
 
+// A window that is larger than the room begins at its upper left corner.
 void FN_CenterWindow(WindowRecord& w) {
   const Ref<ui::Widget> parent = w.widget->parent();
   const ui::Rect room = parent ? parent->client() : ui::desktop().work_area();
   const ui::Rect old = w.frame().normal_bounds();
-  const ui::Rect r = room.middle(old.width, old.height);
-  w.frame().set_normal_bounds({std::max(r.x, room.x), std::max(r.y, room.y), r.width, r.height});
+  const ui::Rect middle = room.middle(old.width, old.height);
+  w.frame().set_normal_bounds({std::max(middle.x, room.x), std::max(middle.y, room.y), middle.width, middle.height});
 }
 
 void bring_to_top(WindowRecord& w) {
-  if (const Ref<ui::MdiClient> client = w.frame().sheet_of(); client && w.widget->visible())
-    return client->activate(w.frame());
+  const Ref<ui::MdiClient> client = w.frame().sheet_of();
+  if (client && w.widget->visible()) return client->activate(w.frame());
   w.widget->place_behind(nullptr);
   if (w.top_level() && w.widget->visible() && !w.minimized()) ui::desktop().activate(*w.widget);
 }
@@ -158,8 +169,10 @@ void FN_ShowOpenedWindow(WindowRecord& w) {
     const ui::Rect client = w.widget->client();
     w.widget->send(WM_SIZE, uint32_t(w.frame().state()), pack_words(client.width, client.height));
   }
-  if (show && w.flag(f::visible)) w.set_visible(true);
-  if (w.kind == WindowKind::child && w.widget->showing() && !w.runtime->plugin) FN_RestoreFocusControl(w);
+  if (show && w.flag(f::visible)) w.set_visible(true);  // unless `resize` has hidden it
+  // No activation comes to a child window. A plug-in leaves the focus to its host.
+  const bool takes_focus = w.kind == WindowKind::child && !w.runtime->plugin;
+  if (takes_focus && w.widget->showing()) FN_RestoreFocusControl(w);
   w.opened = true;
   w.widget->update();
 }
@@ -169,7 +182,8 @@ int32_t FN_OpenWindow(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* given_paren
   const WindowKind kind = kind_of(object);
   const Ref<ui::Widget> parent = given_parent ? given_parent->ref() : default_parent(*s->app_info, kind);
   if (kind == WindowKind::child && !parent) return -1;
-  if (s->plugin && (kind == WindowKind::main || kind == WindowKind::frame)) return -1;
+  const bool is_main = kind == WindowKind::main || kind == WindowKind::frame;
+  if (s->plugin && is_main) return -1;  // the main window is the host's
   if (kind == WindowKind::response) return run_response_window(s, object, parent.get());
   const Ref<WindowRecord> w = FN_WindowCreate(s, object, kind, parent.get());
   if (w) FN_ShowOpenedWindow(*w);
@@ -182,12 +196,14 @@ void FN_CloseWindow(WindowRecord& w) {
   if (w.closing) return;
   const Ref<WindowRecord> keep = w.self();
   const Ref<WindowRecord> owner = w.owner.lock();
+  // The owner's window comes forward if that was possible before the events, and still is.
   const Ref<ui::Widget> heir = w.top_level() && owner ? owner->widget->top_level() : nullptr;
   const bool raises_heir = heir && can_come_forward(*heir);
   run_close_events(w);
   // While a person works in another program, nothing pushes in.
   if (raises_heir && can_come_forward(*heir) && ui::desktop().active()) ui::desktop().activate(*heir);
   Windows::of(w.runtime).enable_script_windows();
+
   const bool had_focus = has_focus_within(w);
   w.widget->end();
   if (w.kind != WindowKind::child || !owner || !owner->live) return;
@@ -212,15 +228,18 @@ void WindowRecord::trigger_on_controls(SystemEvent event) {
   for (const Ref<CtlData>& child : std::vector(children)) child->trigger_on_controls(event);
 }
 
-bool WindowRecord::deactivate_in_place(uint32_t then) {
-  const auto agrees = [then](const auto& again, CtlData& c) -> bool {
-    return std::ranges::all_of(std::vector(c.children), [&](const Ref<CtlData>& child) {
-      return child->deactivate_in_place(then) && again(again, *child);
-    });
-  };
-  return agrees(agrees, *this);
+// Asks all controls within the container, until one refuses.
+static bool deactivate_within(const CtlData& container, uint32_t then) {
+  for (const Ref<CtlData>& child : std::vector(container.children)) {
+    if (!child->deactivate_in_place(then)) return false;
+    if (!deactivate_within(*child, then)) return false;
+  }
+  return true;
 }
 
+bool WindowRecord::deactivate_in_place(uint32_t then) { return deactivate_within(*this, then); }
+
+// The widget is about to end, for whatever reason: the last events run, and then the window is silent.
 void WindowRecord::ending() {
   closing = true;
   trigger_on_controls(kxm_destructor);
@@ -234,7 +253,7 @@ void WindowRecord::ended() {
   const Ref<CtlData> keep = self();
   Windows& windows = Windows::of(runtime);
   windows.remove(*this);
-  openedAtRunTime = !windows.dropping_all();
+  openedAtRunTime = !windows.dropping_all();  // so CtlData::ended destroys the object
   CtlData::ended();
   if (kind == WindowKind::response && !windows.dropping_all()) windows.enable_script_windows();
 }

@@ -1,4 +1,4 @@
-// What extensions and components paint on, over a canvas of ours.
+// What extensions and components paint on, over a canvas of ours. Colours are numbers as in scripts.
 #pragma once
 #include "include/kx/canvas.h"
 #include "platform/text/text.h"
@@ -19,9 +19,11 @@ class Painter final : public IKX_Canvas {
     canvas_.label(text ? text : u"", {x, y, width, height}, font_, ui::look::script_color(int32_t(color)));
   }
   void DrawPixels(int32_t x, int32_t y, int32_t width, int32_t height, const uint32_t* pixels) override {
-    if (!pixels || width < 1 || height < 1 || int64_t(width) * height > draw::Image::most_pixels) return;
-    if (const draw::ImageRef image = draw::Image::from_pixels({width, height}, {pixels, size_t(width) * height}))
-      canvas_.image(*image, {x, y, width, height});
+    if (!pixels || width < 1 || height < 1) return;
+    if (int64_t(width) * height > draw::Image::most_pixels) return;
+    const size_t count = size_t(width) * size_t(height);
+    const draw::ImageRef image = draw::Image::from_pixels({width, height}, {pixels, count});
+    if (image) canvas_.image(*image, {x, y, width, height});
   }
 
  private:

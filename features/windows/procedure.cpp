@@ -22,11 +22,14 @@ const Row* find_row(const ControlClass* type, std::span<const Row> ControlClass:
   return nullptr;
 }
 
-// Only the script window makes events of these, however deep the control lies.
+// Whether a control within the container has sent this to its parent. Only the script window makes events of such
+// notices, however deep the control lies.
 bool is_notice_of_control(const CtlData& container, const Message& m) {
-  if (m.message != WM_COMMAND && m.message != WM_NOTIFY && m.message != WM_HSCROLL && m.message != WM_VSCROLL)
-    return false;
-  const Ref<CtlData> sender = m.lparam ? FN_GetWindowRecord(uint32_t(m.lparam)) : nullptr;
+  const bool is_notice = m.message == WM_COMMAND || m.message == WM_NOTIFY;
+  const bool is_scrolling = m.message == WM_HSCROLL || m.message == WM_VSCROLL;
+  if (!is_notice && !is_scrolling) return false;
+  if (!m.lparam) return false;  // not from a control
+  const Ref<CtlData> sender = FN_GetWindowRecord(uint32_t(m.lparam));
   return sender && sender.get() != &container;
 }
 
@@ -34,7 +37,8 @@ void tell_of_focus(CtlData& c, const Message& m) {
   const bool gained = m.message == WM_SETFOCUS;
   if (gained) FN_ButtonFocusGained(c);
   else FN_ButtonFocusLost(c);
-  if (const int32_t code = gained ? c.type->focus.gained : c.type->focus.lost) c.widget->command(code);
+  const int32_t code = gained ? c.type->focus.gained : c.type->focus.lost;
+  if (code) c.widget->command(code);
 }
 
 }  // namespace
@@ -47,6 +51,7 @@ int32_t CtlData::procedure(const Message& m) {
     case WM_SETFOCUS:
     case WM_KILLFOCUS: tell_of_focus(*this, m); break;
     default:
+      // A container passes on what only the script window can answer.
       if (type->controls && (m.message == WM_SYSKEYDOWN || is_notice_of_control(*this, m)))
         return send_to_parent(*this, m);
       if (std::ranges::find(type->unfiltered, m.message) != type->unfiltered.end()) break;
@@ -90,12 +95,14 @@ int32_t FN_ControlCommand(const Message& m) {
   return c->notified(notice, m);
 }
 
+// Runs the event that the class has for the notice, between the row's two steps.
 int32_t CtlData::notified(const ui::Notice& notice, const Message& m) {
   const Notification* const row = find_row(type, &ControlClass::notifications, &Notification::code, notice.code);
   if (!row) return 0;
   if (row->before) row->before(*this, notice);
   int32_t result = 0;
   if (has_script(row->event)) {
+    // Whatever an earlier event has left in the object `message` isn't an answer to this one.
     if (OB_OBJECT_BASE* message = runtime->app_info->messageObject.object) {
       ob_set_field(message, ids::message::processed, node_boolean(false));
       ob_set_long_field(message, ids::message::returnvalue, 0);
@@ -121,19 +128,22 @@ bool CtlData::wants(const ui::Cargo& cargo) const {
   return live && !cargo.source && cargo.has(files_type) && has_script(kxm_dropfiles);
 }
 
-// They stay where they are: nobody who drops one into a document wants to lose it.
+// The files stay where they are: nobody who drops one into a document wants to lose it.
 ui::Drop CtlData::dragged_over(const ui::Cargo&, ui::Drop by_keys, bool) {
   return by_keys == ui::Drop::link ? ui::Drop::link : ui::Drop::copy;
 }
 
+// The event `dropfiles` gets the paths as one text, a line for each file.
 void CtlData::dropped(const ui::Cargo& cargo, ui::Drop by_keys, const std::function<void(ui::Drop)>& taken) {
   const std::optional<std::string> uris = cargo.read(files_type);
   if (!uris) return;
   taken(dragged_over(cargo, by_keys, false));
   std::u16string paths;
   std::istringstream lines(*uris);
-  for (std::string line; std::getline(lines, line);)
-    if (const auto path = path_of_uri(line.substr(0, line.find('\r')))) paths += to_utf16(*path) + u"\r\n";
+  for (std::string line; std::getline(lines, line);) {
+    const auto path = path_of_uri(line.substr(0, line.find('\r')));
+    if (path) paths += to_utf16(*path) + u"\r\n";
+  }
   const MessageText text(paths);
   widget->send(files_dropped_message, text.handle);
 }
@@ -141,7 +151,9 @@ void CtlData::dropped(const ui::Cargo& cargo, ui::Drop by_keys, const std::funct
 // ---- What windows ask of containers
 
 bool CtlData::may_close() {
-  return std::ranges::all_of(std::vector(children), [](const Ref<CtlData>& child) { return child->may_close(); });
+  for (const Ref<CtlData>& child : std::vector(children))
+    if (!child->may_close()) return false;
+  return true;
 }
 
 void CtlData::close_drop_downs() {

@@ -15,6 +15,7 @@ Ref<CtlData> FN_GetWindowRecord(const ui::Widget* widget) {
 
 Ref<CtlData> FN_GetWindowRecord(uint32_t handle) { return FN_GetWindowRecord(ui::Widget::find(handle).get()); }
 
+// The object of what is shown has its widget's handle in a field.
 Ref<CtlData> FN_GetObjectWindowRecord(OB_OBJECT_BASE* object) {
   if (!object || object->isNonLocal()) return nullptr;
   Ref<CtlData> record = FN_GetWindowRecord(ob_get_ulong_field(object, ids::graphicobject::__hwnd));
@@ -72,6 +73,7 @@ int32_t number_of(const OBDATA& value) {
   return ot_get_long_value(value);
 }
 
+// All items of a field that is an array; none if the object is gone.
 template <class Read>
 auto items_of(OB_OBJECT_BASE* object, uint16_t field, Read read) {
   std::vector<decltype(read(OBDATA()))> items;
@@ -88,7 +90,8 @@ int32_t CtlData::number(uint16_t field) const { return obj() ? number_of(ob_get_
 double CtlData::real(uint16_t field) const { return obj() ? ot_get_double_value(ob_get_field(obj(), field)) : 0; }
 
 std::u16string CtlData::text(uint16_t field) const {
-  return obj() ? std::u16string(ob_get_string_field(obj(), field)) : std::u16string();
+  if (!obj()) return {};
+  return std::u16string(ob_get_string_field(obj(), field));
 }
 
 std::vector<std::u16string> CtlData::texts(uint16_t field) const {
@@ -106,6 +109,7 @@ ui::Color CtlData::color(uint16_t field) const {
   return FN_ResolveColor(number(field));
 }
 
+// The eight fields of a font follow each other in every class, in this order.
 ui::Font CtlData::font(uint16_t first) const {
   enum { textsize, weight, charset, pitch, family, facename, italic, underline };
   constexpr int32_t pitch_fixed = 1;
@@ -113,9 +117,11 @@ ui::Font CtlData::font(uint16_t first) const {
   const auto at = [&](int field) { return number(uint16_t(first + field)); };
   ui::Font font;
   font.face = text(uint16_t(first + facename));
-  // A negative size is in points; a positive one is the height of a line in pixels, of which the letters have 5/6.
+  // A negative size is in points, of which 72 are 96 pixels. A positive one is the height of a line in pixels, of which
+  // the letters have 5/6. Both are rounded.
   const int32_t size = std::clamp(at(textsize), -1000, 1000);
-  font.height = float(size < 0 ? (-size * 96 + 36) / 72 : (size * 5 + 3) / 6);
+  if (size < 0) font.height = float((-size * 96 + 36) / 72);
+  else font.height = float((size * 5 + 3) / 6);
   if (at(weight) > 0) font.weight = int16_t(std::min(at(weight), 1000));
   font.fixed_pitch = at(pitch) == pitch_fixed || at(family) == family_modern;
   font.italic = at(italic);
@@ -130,6 +136,7 @@ int32_t CtlData::choice(uint16_t field, int32_t last) {
   return 0;
 }
 
+// The value is handed over, so it is freed if there is no object to take it.
 void CtlData::store(uint16_t field, OBDATA value) {
   if (obj()) ob_set_field(obj(), field, value);
   else ot_free_out_node(runtime, value);

@@ -23,6 +23,7 @@ using draw::Image, draw::ImageRef, ui::Color;
 
 constexpr int64_t largest_file = 512 << 20;
 
+// The pictures of files and library entries that somebody still has.
 struct PictureCache : FeatureState {
   // A file that is written anew is another picture.
   struct Key {
@@ -36,6 +37,7 @@ struct PictureCache : FeatureState {
   std::map<Key, std::weak_ptr<const Image>> pictures;
 };
 
+// Without an entry the file itself is the picture, else it is a library.
 ImageRef read_picture(const std::string& file, std::u16string_view entry) {
   if (entry.empty()) {
     const std::optional<std::string> bytes = read_whole_file(file);
@@ -54,17 +56,20 @@ ImageRef read_picture(const std::string& file, std::u16string_view entry) {
 ImageRef stored_picture(ObThis* s, std::u16string_view name) {
   if (name.empty()) return nullptr;
   const std::u16string library = ob_find_lib_of_group(s, name);
-  const std::string file = library.empty() ? ob_resource_path(s, name) : native_path(library);
+  const bool in_library = !library.empty();
+  const std::string file = in_library ? native_path(library) : ob_resource_path(s, name);
   struct stat about;
   if (stat(file.c_str(), &about) != 0) return nullptr;
-  if (library.empty() && about.st_size > largest_file) return nullptr;
+  if (!in_library && about.st_size > largest_file) return nullptr;
 
   auto& pictures = state_of<PictureCache>(s).pictures;
-  const PictureCache::Key key{file, std::u16string(library.empty() ? u"" : name), about.st_mtim.tv_sec,
-                              about.st_mtim.tv_nsec, about.st_size};
-  if (const auto known = pictures.find(key); known != pictures.end())
+  const std::u16string entry(in_library ? name : u"");
+  const PictureCache::Key key{file, entry, about.st_mtim.tv_sec, about.st_mtim.tv_nsec, about.st_size};
+  const auto known = pictures.find(key);
+  if (known != pictures.end()) {
     if (ImageRef picture = known->second.lock()) return picture;
-  std::erase_if(pictures, [](const auto& entry) { return entry.second.expired(); });
+  }
+  std::erase_if(pictures, [](const auto& old) { return old.second.expired(); });
   ImageRef picture = read_picture(file, key.entry);
   if (picture) pictures[key] = picture;
   return picture;
@@ -77,7 +82,8 @@ std::u16string_view stock_name(std::u16string_view name) {
 }
 
 ImageRef stock_icon(std::u16string_view name, int32_t side) {
-  return draw::stock_icon(same_name(name, u"Application!") ? u"AppIcon!" : name, side);
+  if (same_name(name, u"Application!")) name = u"AppIcon!";
+  return draw::stock_icon(name, side);
 }
 
 }  // namespace
@@ -110,7 +116,7 @@ ImageRef FN_ResCacheIcon(ObThis* s, std::u16string_view name, int32_t stock_side
 }
 
 ui::Cursor FN_ResCacheCursor(ObThis* s, std::u16string_view name) {
-  constexpr int32_t largest = 256;
+  constexpr int32_t largest = 256;  // pixels on a side
   if (const std::string_view stock = draw::stock_cursor(stock_name(name)); !stock.empty()) return {std::string(stock)};
   const ImageRef picture = stored_picture(s, name);
   if (!picture || picture->size().width > largest || picture->size().height > largest) return {};
@@ -120,6 +126,7 @@ ui::Cursor FN_ResCacheCursor(ObThis* s, std::u16string_view name) {
 int32_t FN_ResAddListPicture(ObThis* s, PictureList& list, std::u16string_view name, bool small) {
   const std::u16string_view stock = stock_name(name);
   const int32_t icon_side = small ? 16 : 32;
+  // One name may be that of a picture, an icon and a pointer; they are tried in this order.
   ImageRef picture = draw::stock_picture(stock);
   if (!picture) picture = FN_ResCacheIcon(s, name, icon_side);
   if (!picture) picture = draw::stock_pointer(stock, icon_side);

@@ -8,7 +8,7 @@ namespace kx {
 
 constexpr int32_t transparent_color = 0x20000000;
 
-// With the bit above, alpha is 0 and the rest is the colour all the same.
+// The colour for a script's number. With the bit `transparent_color`, its alpha is 0, and red, green and blue are kept.
 ui::Color FN_ResolveColor(int32_t value);
 
 // All give null for what is missing, damaged or no picture.
@@ -27,7 +27,8 @@ struct PictureList {
   std::vector<draw::ImageRef> pictures;
 
   const draw::Image* at(int32_t number) const {  // from 1; null when there is none
-    return number >= 1 && size_t(number) <= pictures.size() ? pictures[size_t(number) - 1].get() : nullptr;
+    if (number < 1 || size_t(number) > pictures.size()) return nullptr;
+    return pictures[size_t(number) - 1].get();
   }
 };
 

@@ -10,9 +10,13 @@ namespace f = ids::window;
 using ui::Axis;
 
 void shift_controls(ui::Widget& widget, Axis axis, int32_t way) {
-  if (way) widget.move_children(axis == Axis::horizontal ? way : 0, axis == Axis::vertical ? way : 0);
+  if (!way) return;
+  if (axis == Axis::horizontal) widget.move_children(way, 0);
+  else widget.move_children(0, way);
 }
 
+// How far a bar scrolls. With a given length of a line a hundred lines can be reached, else what the container showed
+// as it was designed. All in pixels.
 ui::ScrollRange range_of(const CtlData& c, Axis axis, ScrollFields fields, int32_t designed) {
   constexpr int32_t lines_in_all = 100;
   constexpr int32_t usual_page = 10;
@@ -37,6 +41,7 @@ ui::ScrollRange range_of(const CtlData& c, Axis axis, ScrollFields fields, int32
 void FN_SetupScrollBars(CtlData& c, ScrollFields horizontal, ScrollFields vertical, ui::Size designed) {
   const std::tuple<Axis, ScrollFields, int32_t> bars[] = {{Axis::horizontal, horizontal, designed.width},
                                                           {Axis::vertical, vertical, designed.height}};
+  // Both bars first: each takes room from the other's way.
   for (const auto& [axis, fields, length] : bars)
     c.widget->set_bar(axis, c.flag(fields.bar) ? ui::Bar::always : ui::Bar::never);
   for (const auto& [axis, fields, length] : bars) {
@@ -64,7 +69,7 @@ void FN_FieldSetScrolling(CtlData& c, const Field&) {
   const ui::Rect now = c.widget->client();
   if (c.assigned && now != before)
     c.widget->send(WM_SIZE, uint32_t(w.frame().state()), pack_words(now.width, now.height));
-  if (!c.assigned && c.flag(f::righttoleft)) {
+  if (!c.assigned && c.flag(f::righttoleft)) {  // such a window begins at its right end
     ui::ScrollRange range = c.widget->scroll(Axis::horizontal);
     range.position = range.last();
     c.widget->set_scroll(Axis::horizontal, range);

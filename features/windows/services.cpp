@@ -58,6 +58,7 @@ class Services final : public DesktopServices {
     window->widget->set_visible(true);
   }
 
+  // The form takes the place of a sheet that the host has made.
   bool open_form(ObThis* s, OB_OBJECT_BASE* object, uint32_t sheet) override {
     const auto old = std::dynamic_pointer_cast<ui::Window>(ui::Widget::find(sheet));
     const auto client = old ? std::dynamic_pointer_cast<ui::MdiClient>(old->parent()) : nullptr;
@@ -91,10 +92,12 @@ class Services final : public DesktopServices {
   ScreenSize screen() override { return {ui::desktop().screen().width, ui::desktop().screen().height}; }
 
   void set_pointer(uint16_t pointer) override {
+    // By the values of the enumeration `pointer`.
     constexpr const char* names[] = {"default",   "crosshair", "text", "nesw-resize", "ns-resize", "nwse-resize",
                                      "ew-resize", "n-resize",  "wait", "default",     "move"};
+    if (pointer >= std::size(names)) pointer = 0;
     ui::Cursor cursor;
-    cursor.name = names[pointer < std::size(names) ? pointer : 0];
+    cursor.name = names[pointer];
     ui::desktop().force_cursor(cursor, true);
   }
 
@@ -127,7 +130,8 @@ class Services final : public DesktopServices {
   std::optional<std::string> clipboard(const std::string& type) override {
     if (type != plain_text_clip) return ui::clipboard(type);
     const std::optional<std::u16string> text = ui::clipboard_text();  // other programs have several names for it
-    return text ? std::optional(to_utf8(*text)) : std::nullopt;
+    if (!text) return {};
+    return to_utf8(*text);
   }
 
   void set_clipboard(const Clips& clips) override {
@@ -139,6 +143,7 @@ class Services final : public DesktopServices {
 
 }  // namespace
 
+// The runtime finds this function by its name when it loads the library.
 extern "C" DesktopServices* kx_desktop_services() {
   static Services services;
   return &services;

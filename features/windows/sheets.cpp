@@ -76,8 +76,9 @@ Ref<WindowRecord> active_sheet(const WindowRecord& frame) {
   return client ? record_of(client->active()) : nullptr;
 }
 
+// A frame has its client among its controls, or else gets one here.
 void FN_FrameCreate(WindowRecord& w) {
-  constexpr int32_t with_micro_help = 5;
+  constexpr int32_t with_micro_help = 5;  // in the enumeration `windowtype`
   constexpr uint16_t client_id = 2000;
   Ref<MdiClient> client = w.frame().mdi_client();
   if (!client) {
@@ -89,6 +90,8 @@ void FN_FrameCreate(WindowRecord& w) {
   client->set_right_to_left(w.flag(f::righttoleft));
   client->set_hscrollbar(w.flag(f::hscrollbar));
   client->set_vscrollbar(w.flag(f::vscrollbar));
+
+  // Without a line of micro-help a script can still keep room for something of its own.
   const Ref<CtlData> record = FN_GetWindowRecord(client.get());
   if (w.number(f::windowtype) == with_micro_help) {
     const auto line = std::make_shared<ui::StatusLine>();
@@ -113,6 +116,7 @@ ui::Rect FN_FrameRoom(const WindowRecord& w) {
 void FN_FrameLayout(WindowRecord& w) {
   const Ref<MdiClient> client = w.frame().mdi_client();
   if (!client || w.minimized()) return;
+  // From the edges to the middle: micro-help, toolbars, the bars of a guest, and what is left is the client's.
   ui::Rect room = w.widget->client();
   const ui::Rect foot = room.cut_bottom(w.bottom_reserve);
   const ui::Insets border = w.guest_border;
@@ -133,15 +137,16 @@ void FN_FrameSetBorder(WindowRecord& w, ui::Insets border) {
   if (w.guest_border == border) return;
   w.guest_border = border;
   FN_FrameLayout(w);
-  // Then a script has placed the client before, and does so again.
-  if (w.tools && !w.tools->moves_client && border == ui::Insets()) w.trigger(kxm_size, Message{});
+  // The guest's bars have gone. Where a script has placed the client before them, it does so again.
+  const bool has_script_for_client = w.tools && !w.tools->moves_client;
+  if (has_script_for_client && border == ui::Insets()) w.trigger(kxm_size, Message{});
 }
 
 // ---- Micro-help
 
 int16_t FN_SetMicroHelp(WindowRecord& w, std::u16string_view wanted) {
   constexpr size_t longest = 128;
-  constexpr int ready = 310;
+  constexpr int ready = 310;  // the number of the usual text
   const Ref<WindowRecord> frame = frame_of(w);
   const Ref<ui::StatusLine> line = status_line_of(*frame);
   if (!line) return -1;
@@ -166,10 +171,13 @@ int32_t fnSetMicroHelp(ObThis* s, uint32_t) {
 
 namespace {
 
+// How scripts want a new sheet: at the next place of a cascade, over the whole client, or there in its own size.
 enum class Opening : uint16_t { cascaded, layered, original };
 
 void place_sheet(WindowRecord& sheet, MdiClient& client, Opening how) {
-  ui::Rect place = how == Opening::layered ? client.client() : client.next_place();
+  ui::Rect place;
+  if (how == Opening::layered) place = client.client();
+  else place = client.next_place();
   if (how == Opening::cascaded || how == Opening::layered) {
     sheet.store_number(f::windowstate, 0);
   } else {
@@ -200,17 +208,20 @@ int32_t FN_OpenSheet(ObThis* s, OB_OBJECT_BASE* object, WindowRecord& in, int32_
   return 1;
 }
 
+// (variable [, parameter] [, class name], frame [, position of the title that lists the sheets [, how]])
 int32_t open_sheet(ObThis* s, uint32_t count, bool with_parameter) {
   OpenRequest request(s, count, with_parameter);
   const int32_t position = request.arguments.more() ? request.arguments.integer() - 1 : -1;
   const auto how = request.arguments.more() ? Opening(request.arguments.choice()) : Opening::cascaded;
   return request.finish(bring_to_top, [&](OB_OBJECT_BASE* object) {
-    return request.parent ? FN_OpenSheet(s, object, *request.parent, position, how) : -1;
+    if (!request.parent) return -1;
+    return FN_OpenSheet(s, object, *request.parent, position, how);
   });
 }
 
-// ---- Walking and arranging them
+// ---- Walking through sheets and arranging them
 
+// Ends a function that answers one of the sheets, or a reference to nothing.
 int32_t answer_sheet(ObThis* s, Arguments& arguments, const std::function<Ref<ui::Window>(MdiClient&)>& choose) {
   const Ref<WindowRecord> w = FN_GetScriptWindow(ot_get_curr_obinst_expr(s));
   const Ref<MdiClient> client = w ? client_of(*w) : nullptr;
@@ -239,10 +250,12 @@ int32_t fnGetFirstSheet(ObThis* s, uint32_t) {
 int32_t fnGetNextSheet(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const Ref<WindowRecord> given = FN_GetScriptWindow(arguments.object());
-  return answer_sheet(s, arguments, [&](MdiClient& client) {
+  return answer_sheet(s, arguments, [&](MdiClient& client) -> Ref<ui::Window> {
+    if (!given) return nullptr;
     const std::vector<Ref<ui::Window>> all = client.sheets();
-    const auto at = std::ranges::find_if(all, [&](const auto& sheet) { return given && sheet == given->widget; });
-    return all.end() - at > 1 ? at[1] : nullptr;
+    for (size_t i = 0; i + 1 < all.size(); ++i)
+      if (all[i] == given->widget) return all[i + 1];
+    return nullptr;
   });
 }
 

@@ -21,7 +21,8 @@ void keeping_focus(CtlData& c, bool gives_up, const Change& change) {
   if (window && window.get() != &c && window->live) focus_first_tab_stop(*window);
 }
 
-// By the values of the enumeration accessiblerole. Empty: what the widget says of itself.
+// The names that screen readers know, by the values of the enumeration accessiblerole. Empty: what the widget says of
+// itself.
 // clang-format off
 constexpr std::string_view roles[] = {
     "", "title bar", "menu bar", "scroll bar", "filler", "audio", "image", "image", "alert", "window",
@@ -34,6 +35,7 @@ constexpr std::string_view roles[] = {
     "filler", "page tab list", "timer"};
 // clang-format on
 
+// A control without a place in the tab order gives up the focus.
 void set_tab_order(CtlData& c, const Field&) {
   c.tabOrder = int16_t(c.number(f::taborder));
   keeping_focus(c, c.assigned && !c.tabOrder, [] {});
@@ -41,6 +43,7 @@ void set_tab_order(CtlData& c, const Field&) {
 
 }  // namespace
 
+// What is shown again comes in front of the other controls. Lines and shapes stay behind them.
 bool CtlData::set_visible(bool on) {
   store_number(f::visible, on);
   keeping_focus(*this, !on, [&] {
@@ -83,8 +86,8 @@ void FN_FieldSetFont(CtlData& c, const Field& row) { c.widget->set_font(c.font(r
 
 void FN_FieldSetPointer(CtlData& c, const Field& row) {
   const std::u16string name = c.text(row.ids[0]);
-  if (c.assigned || !name.empty())
-    c.widget->set_cursor(name.empty() ? ui::Cursor() : FN_ResCacheCursor(c.runtime, name));
+  if (!name.empty()) c.widget->set_cursor(FN_ResCacheCursor(c.runtime, name));
+  else if (c.assigned) c.widget->set_cursor(ui::Cursor());
 }
 
 void FN_FieldSetTextColor(CtlData& c, const Field& row) {
@@ -97,28 +100,37 @@ void FN_FieldSetBackColor(CtlData& c, const Field& row) { c.widget->set_back_col
 
 void FN_FieldSetText(CtlData& c, const Field& row) { c.widget->set_text(c.text(row.ids[0])); }
 
+// A row with one field has only the style. Of several, the first says whether there is a border at all.
 void FN_FieldSetBorder(CtlData& c, const Field& row) {
   using enum ui::Border;
   const bool has_switch = row.ids[1] != 0;
-  const auto style = ui::Border(c.number(row.ids[has_switch]));
-  if (row.ids[2] && c.flag(row.ids[2])) c.widget->set_border(resizable);
+  const uint16_t style_field = has_switch ? row.ids[1] : row.ids[0];
+  const auto style = ui::Border(c.number(style_field));
+  const bool can_resize = row.ids[2] && c.flag(row.ids[2]);
+  if (can_resize) c.widget->set_border(resizable);
   else if (has_switch && !c.flag(row.ids[0])) c.widget->set_border(none);
-  else c.widget->set_border(style == shadow || style == lowered || style == raised ? style : box);
+  else if (style == shadow || style == lowered || style == raised) c.widget->set_border(style);
+  else c.widget->set_border(box);
 }
 
 void FN_FieldSetAccelerator(CtlData& c, const Field& row) { c.accelerator = char16_t(c.number(row.ids[0])); }
 
+// The error names the field as "class.field".
 void FN_FieldNotSupported(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
   constexpr size_t longest = 255;
   std::u16string name(object->getClassName());
-  for (const FieldInfo& info : ob_get_type_field_info(s, ob_find_class(s, object->getClassInfo()->handle()), true))
-    if (info.slot == field && !info.indirect() && !info.constant()) name += u"." + std::u16string(info.name);
+  const ClassPlace type = ob_find_class(s, object->getClassInfo()->handle());
+  for (const FieldInfo& info : ob_get_type_field_info(s, type, true)) {
+    const bool is_plain = !info.indirect() && !info.constant();
+    if (info.slot == field && is_plain) name += u"." + std::u16string(info.name);
+  }
   rt_error(s, err_field_not_supported, name.substr(0, longest));
 }
 
 EventArguments dragged(CtlData& c, const ui::Notice&) {
   const Ref<CtlData> source = Windows::of(c.runtime).dragSource.lock();
-  return {source ? source->value() : node_object(nullptr, ids::type::dragobject, c.runtime->typedef_group_id)};
+  if (source) return {source->value()};
+  return {node_object(nullptr, ids::type::dragobject, c.runtime->typedef_group_id)};
 }
 
 ui::Point pointer_in(const ui::Widget& widget) { return widget.from_screen(ui::desktop().pointer()); }

@@ -13,6 +13,7 @@ using State = ui::Window::State;
 
 WindowRecord& window_of(CtlData& c) { return static_cast<WindowRecord&>(c); }
 
+// All that the window's frame shows, as far as its kind allows.
 void set_frame(CtlData& c, const Field&) {
   WindowRecord& w = window_of(c);
   const bool response = w.kind == WindowKind::response;
@@ -24,9 +25,11 @@ void set_frame(CtlData& c, const Field&) {
   else if (c.flag(f::border) || plain) frame.edge = ui::Frame::line;
   frame.small_caption = c.flag(f::palettewindow);
   frame.control_menu = c.flag(f::controlmenu);
-  frame.minimize_box = c.flag(f::minbox) && !response && !frame.small_caption;
-  frame.maximize_box = c.flag(f::maxbox) && !response && !frame.small_caption;
-  frame.help_box = c.flag(f::contexthelp) && !frame.minimize_box && !frame.maximize_box;
+  const bool can_have_boxes = !response && !frame.small_caption;
+  frame.minimize_box = can_have_boxes && c.flag(f::minbox);
+  frame.maximize_box = can_have_boxes && c.flag(f::maxbox);
+  const bool has_room_for_help = !frame.minimize_box && !frame.maximize_box;
+  frame.help_box = has_room_for_help && c.flag(f::contexthelp);
   frame.client_edge = c.flag(f::clientedge);
   w.frame().set_frame(frame);
 }
@@ -34,7 +37,8 @@ void set_frame(CtlData& c, const Field&) {
 // The size that a script gives reckons with a frame of one pixel below a caption; the client area keeps that size.
 void place_at_first(CtlData& c, const Field& row) {
   FN_FieldSetPosition(c, row);
-  if (const ui::Frame& frame = window_of(c).frame().frame(); !frame.caption || frame.edge != ui::Frame::fixed) return;
+  const ui::Frame& frame = window_of(c).frame().frame();
+  if (!frame.caption || frame.edge != ui::Frame::fixed) return;
   const ui::Rect r = c.bounds();
   c.set_bounds({r.x, r.y, r.width + 4, r.height + 4});
 }
@@ -43,7 +47,12 @@ void place_at_first(CtlData& c, const Field& row) {
 void FN_WindowSetPosition(CtlData& c, const Field&) {
   const WindowRecord& w = window_of(c);
   const bool moves = c.assigned == f::x || c.assigned == f::y;
-  if (w.maximized() || (w.minimized() && !moves)) return moves ? c.store_position() : c.store_size();
+  const bool stays = w.maximized() || (w.minimized() && !moves);
+  if (stays) {  // and the field says again what is so
+    if (moves) c.store_position();
+    else c.store_size();
+    return;
+  }
   ui::Rect r = c.bounds();
   const int32_t value = c.number(c.assigned);
   if (c.assigned == f::x) r.x = pixels_x(value);
@@ -61,7 +70,7 @@ State wanted_state(const CtlData& c) {
   }
 }
 
-// A hidden window takes it when it is shown.
+// A hidden window takes its state when it is shown.
 void set_state(CtlData& c, const Field&) {
   WindowRecord& w = window_of(c);
   if (!w.widget->visible()) return;
@@ -74,6 +83,7 @@ void set_visible(CtlData& c, const Field&) {
   if (window_of(c).kind != WindowKind::sheet) c.set_visible(c.flag(f::visible));
 }
 
+// While a response window is open, the field alone doesn't decide.
 void set_enabled(CtlData& c, const Field& row) {
   if (c.assigned && window_of(c).kind != WindowKind::sheet) Windows::of(c.runtime).enable_script_windows();
   else FN_FieldSetEnabled(c, row);

@@ -32,6 +32,7 @@ Ref<const Guest> guest_within(const WindowRecord& w) {
   return w.guest;
 }
 
+// WM_ACTIVATE: the low half of wparam is 0 when the window is no longer the active one.
 int32_t activated(WindowRecord& w, const Message& m) {
   if (!w.top_level() || w.closing) return 0;
   if (const Ref<const Guest> guest = guest_within(w)) guest->activated(true, low_half(m.wparam));
@@ -47,7 +48,8 @@ int32_t activated(WindowRecord& w, const Message& m) {
   return 0;
 }
 
-// A setting in the INI file that has the program's name.
+// Whether a caption gives way even to a window that can't be worked: a setting in the INI file that has the program's
+// name.
 bool yields_to_disabled_windows() {
   static const bool yields = [] {
     const std::string path = std::filesystem::path(program_path()).replace_extension("ini");
@@ -56,22 +58,29 @@ bool yields_to_disabled_windows() {
   return yields;
 }
 
+// WM_NCACTIVATE: wparam says whether the caption becomes active, lparam is the window that gets the activation instead.
 // Child windows and sheets are active when their caption is.
 int32_t caption_activated(WindowRecord& w, const Message& m) {
-  const Ref<ui::Widget> heir = m.wparam || w.kind == WindowKind::frame ? nullptr : ui::Widget::find(uint32_t(m.lparam));
-  if (heir && !heir->enabled() && !yields_to_disabled_windows()) return 0;
+  const bool active = m.wparam != 0;
+  if (!active && w.kind != WindowKind::frame) {
+    const Ref<ui::Widget> heir = ui::Widget::find(uint32_t(m.lparam));
+    if (heir && !heir->enabled() && !yields_to_disabled_windows()) return 0;
+  }
   const int32_t answer = w.widget->behave(m);
-  if (w.kind == WindowKind::sheet && !m.wparam) FN_SaveFocusControl(w);
-  if (const Ref<const Guest> guest = w.kind == WindowKind::sheet ? w.guest : nullptr) guest->activated(false, m.wparam);
+  if (w.kind == WindowKind::sheet) {
+    if (!active) FN_SaveFocusControl(w);
+    const Ref<const Guest> guest = w.guest;
+    if (guest) guest->activated(false, active);
+  }
   if (w.tools) w.tools->repaint();  // the captions of floating bars follow
-  if (!w.top_level()) w.trigger(m.wparam ? kxm_activate : kxm_deactivate, m);
+  if (!w.top_level()) w.trigger(active ? kxm_activate : kxm_deactivate, m);
   return answer;
 }
 
 // ---- Closing
 
-// An error refuses too: the script hasn't come to the point where it saves. But only once, since whoever has been told
-// must be able to leave.
+// Whether the window's script and its controls agree. An error refuses too: the script hasn't come to the point where
+// it saves. But only once, since whoever has been told must be able to leave.
 bool FN_WindowCloseQuery(WindowRecord& w) {
   bool failed = false;
   std::optional<int32_t> refusal;
@@ -102,10 +111,11 @@ int32_t asked_to_end(WindowRecord& w, const Message& m) {
   return w.run_message_event(m).value_or(1);
 }
 
-// 1: the window stays.
+// WM_CLOSE. 1: the window stays.
 int32_t asked_to_close(WindowRecord& w) {
   if (w.closing || w.in_close_query) return 0;
-  if (!w.deactivate_in_place(WM_CLOSE) || !w.widget->send(WM_QUERYENDSESSION)) return !w.widget->ended();
+  const bool agrees = w.deactivate_in_place(WM_CLOSE) && w.widget->send(WM_QUERYENDSESSION);
+  if (!agrees) return !w.widget->ended();
   FN_CloseWindow(w);
   return 0;
 }
@@ -118,20 +128,26 @@ int32_t resized(WindowRecord& w, const Message& m) {
   w.trigger(kxm_size, m);
   if (w.kind == WindowKind::frame) FN_FrameLayout(w);
   else FN_SetupScrollBars(w);
-  if (const Ref<const Guest> guest = w.minimized() ? nullptr : guest_within(w)) guest->resized();
+  if (!w.minimized()) {
+    const Ref<const Guest> guest = guest_within(w);
+    if (guest) guest->resized();
+  }
   // A minimized window has no focus, and may have stayed active: then no activation brings it back.
-  if (ui::desktop().active() == w.widget && !w.minimized() && !ui::desktop().focus()) FN_RestoreFocusControl(w);
+  const bool active = ui::desktop().active() == w.widget && !w.minimized();
+  if (active && !ui::desktop().focus()) FN_RestoreFocusControl(w);
   return w.widget->behave(m);
 }
 
-// lparam is the pointer on the screen. Whoever has the focus, or the control that it is a part of, may answer in place
-// of the window.
+// WM_HELP: lparam is the pointer on the screen. Whoever has the focus, or the control that it is a part of, may answer
+// in place of the window.
 int32_t asked_for_help(WindowRecord& w, const Message& m) {
   if (FN_MenuHelp(w, m)) return 0;
   const Ref<CtlData> subject = FN_FindRecordOfWindowOrParent(ui::Widget::find(uint32_t(m.wparam)).get());
   const Message question{.window = m.window, .message = m.message, .lparam = m.lparam};
-  if (subject && subject.get() != &w && subject->trigger(kxm_help, question)) return 0;
-  return w.live ? FN_RunMessageEvent(w.runtime, w.obj(), question, kxm_help).value_or(0) : 0;
+  const bool of_control = subject && subject.get() != &w;
+  if (of_control && subject->trigger(kxm_help, question)) return 0;
+  if (!w.live) return 0;
+  return FN_RunMessageEvent(w.runtime, w.obj(), question, kxm_help).value_or(0);
 }
 
 int32_t key_pressed(WindowRecord& w, const Message& m) {
@@ -141,8 +157,9 @@ int32_t key_pressed(WindowRecord& w, const Message& m) {
   return 0;
 }
 
+// WM_SYSCOMMAND: what the control menu and the caption's buttons do.
 int32_t system_command(WindowRecord& w, const Message& m) {
-  const uint32_t command = m.wparam & 0xFFF0;
+  const uint32_t command = m.wparam & 0xFFF0;  // the low four bits are the system's
   // From a minimized window without a control menu there is no other way back.
   const bool needs_way_back = w.minimized() && !w.frame().frame().control_menu;
   if (command == ui::SC_KEYMENU && needs_way_back) {
@@ -163,8 +180,12 @@ int32_t only_tell(WindowRecord& w, SystemEvent event, const Message& m) {
 }  // namespace
 
 int32_t WindowRecord::procedure(const Message& m) {
-  if (WindowTalk* talk = m.attachment ? Windows::of(runtime).talk : nullptr)
-    if (const std::optional<int32_t> answer = talk->take(widget->handle(), m)) return *answer;
+  // Messages of conversations have something attached.
+  WindowTalk* const talk = m.attachment ? Windows::of(runtime).talk : nullptr;
+  if (talk) {
+    const std::optional<int32_t> answer = talk->take(widget->handle(), m);
+    if (answer) return *answer;
+  }
   switch (m.message) {
     case WM_MOVE: store_position(); break;
     case WM_SIZE: return resized(*this, m);
@@ -185,9 +206,9 @@ int32_t WindowRecord::procedure(const Message& m) {
     case WM_CLOSE: return asked_to_close(*this);
     case WM_QUERYENDSESSION: return asked_to_end(*this, m);
     case WM_ENDSESSION:
-      if (m.wparam)
-        for (const Ref<WindowRecord>& owned : Windows::of(runtime).owned_by(*this))
-          if (!owned->closing) owned->trigger(kxm_close);
+      if (!m.wparam) break;  // somebody has refused, and the session goes on
+      for (const Ref<WindowRecord>& owned : Windows::of(runtime).owned_by(*this))
+        if (!owned->closing) owned->trigger(kxm_close);
       break;
     case WM_SYSCOMMAND: return system_command(*this, m);
     case WM_HELP: return asked_for_help(*this, m);
@@ -206,20 +227,27 @@ int32_t WindowRecord::procedure(const Message& m) {
       break;
 
     case WM_INITMENUPOPUP:
-      if (high_half(uint32_t(m.lparam))) break;
+      if (high_half(uint32_t(m.lparam))) break;  // the control menu
       return FN_MenuCommand(*this, m);
     case WM_MENUSELECT:
       if (const int32_t answer = run_message_event(m).value_or(0)) return answer;
       return FN_MenuCommand(*this, m);
-    case WM_COMMAND:
-      if (m.lparam && FN_ToolBarFrameCommand(*this, m)) break;
-      if (const int32_t answer = m.lparam ? FN_ControlCommand(m) : FN_MenuCommand(*this, m)) return answer;
+    case WM_COMMAND: {
+      const bool of_control = m.lparam != 0;  // else of a menu
+      if (of_control && FN_ToolBarFrameCommand(*this, m)) break;
+      int32_t answer;
+      if (of_control) answer = FN_ControlCommand(m);
+      else answer = FN_MenuCommand(*this, m);
+      if (answer) return answer;
       break;
+    }
     case WM_NOTIFY:
       if (const int32_t answer = FN_ControlCommand(m)) return answer;
       break;
     case WM_HSCROLL:
-    case WM_VSCROLL: return m.lparam ? FN_ControlCommand(m) : FN_WindowScroll(*this, m);
+    case WM_VSCROLL:
+      if (m.lparam) return FN_ControlCommand(m);
+      return FN_WindowScroll(*this, m);
 
     case WM_KEYDOWN: return key_pressed(*this, m);
     case WM_SYSCHAR:
@@ -256,13 +284,15 @@ void FN_SaveFocusControl(WindowRecord& w) {
   if (focus.get() != &w) w.remembered_focus = focus->widget;
 }
 
+// The focus goes to the frame's active sheet, else to the control that had it last, else to the first in tab order.
 void FN_RestoreFocusControl(WindowRecord& w) {
   if (const Ref<WindowRecord> sheet = active_sheet(w); sheet && !sheet->minimized())
     return FN_RestoreFocusControl(*sheet);
   if (const Ref<ui::MdiClient> client = w.frame().mdi_client(); client && w.children.size() <= 1)
     return client->focus();
   const Ref<ui::Widget> target = w.remembered_focus.lock();
-  if (target && w.widget->contains(*target) && target->showing() && target->usable()) target->focus();
+  const bool still_there = target && w.widget->contains(*target);
+  if (still_there && target->showing() && target->usable()) target->focus();
   else if (!has_focus_within(w)) focus_first_tab_stop(w);
 }
 

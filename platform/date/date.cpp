@@ -16,7 +16,8 @@ constexpr int last_day = 2932896;         // 9999-12-31
 constexpr int first_day_number = -40587;  // 1858-11-17
 constexpr double microseconds_of_day = 86400e6;
 
-// The algorithm counts years from March, so that the leap day comes last, and from long ago, so that none is negative.
+// The day of a date. Years are counted from March, so that the leap day comes last, and from long ago, so that none is
+// negative. From March on, (153 * months + 2) / 5 are the days of the months that have passed; 400 years have 146097.
 int days_from_civil(int year, int month, int day) {
   constexpr unsigned earlier = 40000;
   const unsigned years = unsigned(year + int(earlier)) - (month <= 2);
@@ -25,7 +26,7 @@ int days_from_civil(int year, int month, int day) {
   return int(days - earlier / 400 * 146097) - 719469;
 }
 
-// The same calendar backwards, in eras of 400 years, after which the leap years repeat.
+// The date of a day: days_from_civil backwards, in eras of 400 years, after which the leap years repeat.
 void civil_from_days(DateTime& result, int days) {
   days += 719468;
   const int era = (days >= 0 ? days : days - 146096) / 146097;
@@ -39,13 +40,13 @@ void civil_from_days(DateTime& result, int days) {
   result.year = int16_t(year_of_era + era * 400 + (month <= 2) - 1900);
 }
 
-// A missing date counts as 1900-01-01.
+// The day of a record; a missing date counts as 1900-01-01.
 int days_of(const DateTime& value) {
   if (!value.has_date()) return days_from_civil(1900, 1, 1);
   return days_from_civil(value.year + 1900, std::min<int>(value.month, 11) + 1, std::max<int>(value.day, 1));
 }
 
-// Of the day; a missing time is midnight.
+// The seconds since midnight, which a missing time stands for.
 int seconds_of(const DateTime& value) {
   if (!value.has_time()) return 0;
   return value.hour * 3600 + value.minute * 60 + value.second;
@@ -91,7 +92,7 @@ bool datetime_set(DateTime& result, int year, int month, int day, int hour, int 
   return true;
 }
 
-// A leap second is told as the one before it.
+// A leap second, 23:59:60, becomes the second before it.
 DateTime datetime_now() {
   const int64_t now = current_clock().utc_micro();
   const time_t seconds = time_t(now / 1'000'000);
@@ -120,7 +121,7 @@ DateTime datetime_normal(const DateTime& value) {
   return result;
 }
 
-// Most days lie within the month, for which the calendar isn't needed.
+// Most moves stay within the month, and then the calendar isn't needed.
 DateTime date_add_days(const DateTime& value, int days) {
   DateTime result = value;
   const int64_t day = int64_t(value.day) + days;
@@ -154,7 +155,7 @@ DateTime time_add_seconds(const DateTime& value, int seconds) {
 }
 
 int date_weekday(const DateTime& value) {
-  const int weekday = (days_of(value) + 4) % 7;
+  const int weekday = (days_of(value) + 4) % 7;  // 1970-01-01 was a Thursday
   return weekday < 0 ? weekday + 7 : weekday;
 }
 
@@ -168,12 +169,15 @@ bool datetime_from_daynum(DateTime& result, double day, double fraction) {
   result = {};
   const bool is_near = std::abs(day) < 1e8 && std::abs(fraction) < 1e8;  // never so for a NaN
   if (!is_near) return false;
+
+  // The time in microseconds. The fraction may be negative, or hold whole days.
   const double whole = std::floor(day);
   const int64_t length = int64_t(microseconds_of_day);
   int64_t rest = std::llround((day - whole + fraction) * microseconds_of_day);
-  int64_t more = rest / length;  // whole days in the fraction
+  int64_t more = rest / length;
   if (rest % length < 0) --more;
   rest -= more * length;
+
   const int64_t days = int64_t(whole) + more + first_day_number;
   if (days < first_day || days > last_day) return false;
   civil_from_days(result, int(days));

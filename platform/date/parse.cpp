@@ -11,8 +11,8 @@ namespace {
 
 bool is_separator(char16_t c) { return c == u'/' || c == u'-' || c == u'.' || c == u','; }
 
-// The number of the name, from 1, that a word stands for: the name as it is in any of the lists, or the beginning of
-// one, three letters or more.
+// The number of the name, from 1, that a word stands for; 0 if there is none. The word is a name of any list, or three
+// letters or more that begin one.
 template <size_t N>
 int find_name(std::u16string_view word, std::initializer_list<const std::array<std::u16string, N>*> lists) {
   if (word.empty()) return 0;
@@ -36,17 +36,19 @@ const DisplaySettings& english() {
   return settings;
 }
 
+// A part of a date or time.
 struct Part {
   int value = 0;
-  int digits = 0;  // 0: the name of a month
+  int digits = 0;  // as many as were written; 0 for the name of a month
 };
 
+// Reads a date or a time from a text, in which it moves on.
 struct Scanner {
   std::u16string_view text;
   DateOrder order;
   size_t at = 0;
 
-  // What `date` and `time` have read.
+  // What date() and time() have read.
   int year = 0;
   int month = 0;
   int day = 0;
@@ -65,9 +67,13 @@ struct Scanner {
     while (is_blank(peek())) ++at;
     return at != begin;
   }
+  bool is_in_word() const {
+    if (done() || peek() <= u' ') return false;
+    return !is_digit(peek()) && !is_separator(peek());
+  }
   std::u16string_view word() {
     const size_t begin = at;
-    while (!done() && peek() > u' ' && !is_digit(peek()) && !is_separator(peek())) ++at;
+    while (is_in_word()) ++at;
     return text.substr(begin, at - begin);
   }
   // The sign between two parts of a date, with the blanks around it; 0 when there are only blanks.
@@ -81,6 +87,7 @@ struct Scanner {
     skip_blanks();
     return found;
   }
+  // False when there is no digit, or more than there may be.
   bool number(Part& part, int most_digits) {
     part = {};
     for (; is_digit(peek()); ++at) {
@@ -103,6 +110,7 @@ struct Scanner {
   bool take_half();
 };
 
+// A number, or the name of a month.
 bool Scanner::date_part(Part& part) {
   if (is_digit(peek())) return number(part, 4);
   const DisplaySettings& settings = this->settings();
@@ -119,13 +127,16 @@ bool Scanner::set_year(const Part& part) {
   return part.digits <= 2;
 }
 
+// The day of the week may stand in front, and isn't checked.
 void Scanner::skip_weekday() {
   const DisplaySettings& settings = this->settings();
   const size_t begin = at;
-  if (find_name(word(), {&settings.days, &settings.short_days, &english().days}) == 0) at = begin;
+  const int weekday = find_name(word(), {&settings.days, &settings.short_days, &english().days});
+  if (weekday == 0) at = begin;
   else separator();
 }
 
+// Three parts: day, month and year in one of their orders.
 bool Scanner::date() {
   skip_blanks();
   skip_weekday();
@@ -138,6 +149,8 @@ bool Scanner::date() {
   Part c;
   if (!date_part(c) || c.digits == 0) return false;
   if (a.digits == 0 || b.digits == 0) return take_named(a, b, c);
+
+  // Numbers need one and the same sign between them.
   if (first != second || first == u'\0' || first == u',') return false;
   return take_numbers(a, b, c, first);
 }
@@ -160,6 +173,7 @@ bool Scanner::take_named(const Part& a, const Part& b, const Part& c) {
   return set_year(c);
 }
 
+// All three parts are numbers, of which the order and the separator say what they are.
 bool Scanner::take_numbers(const Part& a, const Part& b, const Part& c, char16_t separator) {
   const std::u16string& country = settings().short_date;
   const size_t day_place = country.find_first_of(u"dD");
@@ -167,11 +181,14 @@ bool Scanner::take_numbers(const Part& a, const Part& b, const Part& c, char16_t
   const size_t year_place = country.find_first_of(u"yY");
   const bool country_begins_with_year = year_place < month_place && year_place < day_place;
   const bool follows_country = order == DateOrder::country && c.digits != 4;
-  if (a.digits == 4 || (follows_country && country_begins_with_year)) {
+  const bool begins_with_year = a.digits == 4 || (follows_country && country_begins_with_year);
+  if (begins_with_year) {
     month = b.value;
     day = c.value;
     return set_year(a);
   }
+
+  // The year comes last.
   if (order == DateOrder::year_first) return false;
   const bool day_first = order == DateOrder::anybody ? separator == u'.' : day_place < month_place;
   month = day_first ? b.value : a.value;
@@ -179,6 +196,7 @@ bool Scanner::take_numbers(const Part& a, const Part& b, const Part& c, char16_t
   return set_year(c);
 }
 
+// Hours, perhaps minutes, seconds and a fraction, and perhaps the half of the day. Nothing may follow.
 bool Scanner::time() {
   skip_blanks();
   std::array<Part, 3> parts;
@@ -190,6 +208,7 @@ bool Scanner::time() {
       skip_blanks();
     }
   }
+
   const bool has_seconds = parts[2].digits > 0;
   if (has_seconds && peek() == u'.') {
     int unit = 100'000;
@@ -198,6 +217,7 @@ bool Scanner::time() {
       unit /= 10;
     }
   }
+
   hour = parts[0].value;
   minute = parts[1].value;
   second = parts[2].value;
@@ -228,6 +248,8 @@ bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind, D
   Scanner scanner{text, order};
   const bool has_date = scanner.date();
   if (!has_date) scanner.at = 0;
+
+  // What is left is a time, behind a blank or "T" if there is a date.
   bool has_time = false;
   if (!scanner.done()) {
     const bool is_apart = !has_date || scanner.skip_blanks();
@@ -239,10 +261,12 @@ bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind, D
   }
   const bool has_wanted = kind == DateKind::time ? has_time : has_date;
   if (!has_wanted) return false;
+
+  // Both parts must exist, also the one that isn't asked for. 0000-00-00 would pass for "no date".
   if (has_date && scanner.day == 0) return false;
-  if (!datetime_set(result, scanner.year, scanner.month, scanner.day, scanner.hour, scanner.minute, scanner.second,
-                    scanner.microseconds))
-    return false;
+  const bool exists = datetime_set(result, scanner.year, scanner.month, scanner.day, scanner.hour, scanner.minute,
+                                   scanner.second, scanner.microseconds);
+  if (!exists) return false;
   if (kind == DateKind::date) return datetime_set(result, scanner.year, scanner.month, scanner.day);
   if (kind == DateKind::time)
     return datetime_set(result, 0, 0, 0, scanner.hour, scanner.minute, scanner.second, scanner.microseconds);

@@ -133,7 +133,7 @@ struct Event {
   double scale = 1;
   uint32_t modifiers = 0;  // before the event
   uint32_t time = 0;       // in milliseconds, of whoever takes it, which may be busy for long before it looks
-  bool repeated = false;   // a key that is held, as whoever takes it has found
+  bool repeated = false;   // a key that is held
   std::string text;
   uint32_t age = 0;  // of a key or press: how many milliseconds it was on its way to us
   struct Choice {

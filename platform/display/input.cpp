@@ -10,7 +10,14 @@ namespace {
 
 bool key_was_last = false;
 
+struct {
+  guint16 place = 0;  // on the keyboard; 0: no key is held
+  guint32 at = 0;
+} held_key;
+
 GdkEvent* press = nullptr;  // of the button that is held
+WindowId pressed_window{};  // where that was
+guint swallowed = 0;        // buttons, as GDK's modifiers, of which the desktop hasn't told that they came up
 
 // The values of the enumeration `keycode` for keys that are neither letters, digits nor function keys.
 // clang-format off
@@ -77,6 +84,19 @@ uint32_t modifiers_of(guint state) {
   return state & (shift | caps_lock | control | alt | left_button | middle_button | right_button);
 }
 
+// Whether it is the last key's press once more, since that is held. Its release may have gone to another program, so
+// what comes after a while is a new press.
+bool is_repeated(const GdkEventKey& key) {
+  constexpr int32_t patience = 1000;  // milliseconds, longer than keyboards wait before they repeat
+  if (key.type == GDK_KEY_RELEASE) {
+    if (key.hardware_keycode == held_key.place) held_key = {};
+    return false;
+  }
+  const bool repeated = key.hardware_keycode == held_key.place && int32_t(key.time - held_key.at) < patience;
+  held_key = {key.hardware_keycode, key.time};
+  return repeated;
+}
+
 // What a key types that the input method doesn't want, such as a letter with Alt.
 std::string own_text(const GdkEventKey& key) {
   const bool is_command = key.state & (GDK_CONTROL_MASK | GDK_MOD4_MASK);
@@ -123,6 +143,7 @@ gboolean on_key(GtkWidget*, GdkEventKey* key, Window* w) {
   w->send({.kind = key->type == GDK_KEY_PRESS ? Event::key_down : Event::key_up,
            .code = key_code(*key),
            .modifiers = modifiers_of(key->state),
+           .repeated = is_repeated(*key),
            .text = own_text(*key),
            .age = age_of(key->time)});
   return true;
@@ -145,12 +166,33 @@ void on_preedit(GtkIMContext* input, Window* w) {
   w->send({.kind = Event::preedit, .code = units, .text = text});
 }
 
+guint modifier_of(const GdkEventButton& button) { return GDK_BUTTON1_MASK << (button.button - 1); }
+
+Rect place_of(double x, double y) {
+  const double text_size = current_screen().text_size;
+  return {int32_t(std::floor(x / text_size)), int32_t(std::floor(y / text_size)), 0, 0};
+}
+
+// When a press opens another window, GNOME on Wayland gives the button's release to nobody, and GTK believes the button
+// to be held until the next press. The release is told here instead, or the mouse would select what is typed meanwhile.
+void end_press_before(const Window& focused) {
+  if (has_positions() || !press || pressed_window == focused.id) return;
+  const GdkEventButton button = press->button;
+  forget_press();
+  swallowed |= modifier_of(button);
+  if (Window* const w = find_window(pressed_window))
+    w->send({.kind = Event::pointer_up, .at = place_of(button.x, button.y), .code = int32_t(button.button)});
+}
+
 // Answers whether GTK is to keep quiet: a popup that has the keyboard isn't a window of its own to us.
 gboolean on_focus(GtkWidget*, GdkEventFocus* event, Window* w) {
   const bool popup = w->is_popup();
   w = typed_in(w);
   if (event->in) gtk_im_context_focus_in(w->input);
   else gtk_im_context_focus_out(w->input);
+  // On Wayland keys repeat only while a window has the keyboard, and nobody gets the release of one that took it away.
+  if (!has_positions()) held_key = {};
+  if (event->in && !popup) end_press_before(*w);
   w->send({event->in ? Event::focus_in : Event::focus_out});
   if (!event->in && w->is_popup() && w->stands_alone()) w->send({Event::dismiss});
   keyboard_moved(*w, event->in);
@@ -189,12 +231,10 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
   gdk_event_get_coords(event, &x, &y);
   gdk_event_get_state(event, &held);
   auto send = [&](Event::Kind kind, int32_t code = 0, uint32_t more = 0) {
-    const double text_size = current_screen().text_size;
-    Rect at{int32_t(std::floor(x / text_size)), int32_t(std::floor(y / text_size)), 0, 0};
     w->send(with_device({.kind = kind,
-                         .at = at,
+                         .at = place_of(x, y),
                          .code = code,
-                         .modifiers = modifiers_of(held) | more,
+                         .modifiers = modifiers_of(held & ~swallowed) | more,
                          .age = age_of(gdk_event_get_time(event))},
                         event));
   };
@@ -208,12 +248,15 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
       gtk_im_context_reset(w->input);  // the caret may go elsewhere now
       forget_press();
       press = gdk_event_copy(event);
+      pressed_window = w->id;
+      swallowed &= ~modifier_of(event->button);
       send(Event::pointer_down, int32_t(event->button.button));
       return true;
     case GDK_2BUTTON_PRESS:
     case GDK_3BUTTON_PRESS: return true;
     case GDK_BUTTON_RELEASE:
       forget_press();
+      swallowed &= ~modifier_of(event->button);
       give_up_drag();  // else the desktop would have the button. GNOME refuses a drag when a key went down after it
       send(Event::pointer_up, int32_t(event->button.button));
       return true;

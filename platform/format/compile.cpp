@@ -12,11 +12,13 @@ using Picture = DisplayFormat::Picture;
 using Is = Picture::Is;
 using FormatKind = Picture::Kind;
 
+// Reads a format into the sections of a picture: read() takes its characters, finish() what follows from all of them.
 class Compiler {
  public:
   Compiler(Picture& picture, FormatKind kind) : picture_(picture), kind_(kind) { picture_.sections.emplace_back(); }
 
-  // False when the format is wrong. The formats behind names in brackets are read as if they stood there.
+  // False when the format is wrong. The formats behind names in brackets are read as if they stood there; `nested`
+  // tells of these, in which brackets have no meaning.
   bool read(std::u16string_view format, bool nested = false) {
     size_t at = 0;
     while (at < format.size()) {
@@ -90,7 +92,10 @@ class Compiler {
       items().push_back({Is::general});
       return true;
     }
-    if (same_name(name, u"currency")) return kind_ == FormatKind::number && currency(last);
+    if (same_name(name, u"currency")) {
+      if (kind_ != FormatKind::number) return false;
+      return currency(last);
+    }
     const struct {
       std::u16string_view name;
       const std::u16string& format;
@@ -106,7 +111,7 @@ class Compiler {
     return true;
   }
 
-  // Each section takes the currency format's own form for it; standing alone, [CURRENCY] brings all of them.
+  // [CURRENCY]: each section takes the matching one of the currency's format. Standing alone, the name brings them all.
   bool currency(bool last) {
     Picture money;
     Compiler compiler(money, kind_);
@@ -123,7 +128,8 @@ class Compiler {
     return true;
   }
 
-  // Each of these answers how many characters it used, 0 for those without a meaning.
+  // The functions from here to datetime() read one sign of the format, and answer how many characters it has; 0 for
+  // characters without a meaning.
 
   size_t string(char16_t c) {
     if (c != u'@') return 0;
@@ -160,8 +166,10 @@ class Compiler {
     if (rest[1] != u'+' && rest[1] != u'-') return 0;
     uint8_t zeros = 0;
     size_t end = 2;
-    for (; stands_for_digit(rest, end); ++end)
+    while (stands_for_digit(rest, end)) {
       if (rest[end] == u'0' && zeros < 10) ++zeros;
+      ++end;
+    }
     items().push_back({Is::exponent, zeros, rest[1] == u'+', false, std::u16string(rest.substr(0, 1))});
     return end;
   }
@@ -172,6 +180,8 @@ class Compiler {
       items().push_back({Is::half, 1, half.size() == 3, rest[0] == u'a'});
       return half.size();
     }
+
+    // A letter, repeated up to six times. An m is a month here; finish_datetime() finds the minutes.
     constexpr std::u16string_view letters = u"dmyhsf";
     constexpr Is parts[] = {Is::day, Is::month, Is::year, Is::hour, Is::second, Is::fraction};
     const size_t part = letters.find(to_lower(rest[0]));
@@ -209,7 +219,7 @@ class Compiler {
     return true;
   }
 
-  // An m after the hours or before the seconds is the minute.
+  // An m after the hours or before the seconds is the minute. Also notes what months and hours depend on.
   static void finish_datetime(Picture::Section& section) {
     const auto may_be_minute = [](const Picture::Item& item) { return item.is == Is::month && item.count <= 2; };
     Picture::Item* before = nullptr;
@@ -221,6 +231,8 @@ class Compiler {
       if (item.is == Is::half) section.half_days = true;
       before = &item;
     }
+
+    // Some languages have another form of a month's name when a day stands beside it.
     const auto is_day = [](const Picture::Item& item) { return item.is == Is::day && item.count <= 2; };
     const bool with_day = std::ranges::any_of(section.items, is_day);
     for (Picture::Item& item : section.items)
@@ -231,7 +243,7 @@ class Compiler {
   FormatKind kind_;
 };
 
-// Scripts name a format with every value they show, so each thread remembers its last ones.
+// Scripts name a format with every value they show, so each thread remembers the last formats that it has compiled.
 struct Remembered {
   FormatKind kind;
   const DisplaySettings* settings = nullptr;
@@ -243,6 +255,7 @@ std::optional<DisplayFormat> compile(std::u16string_view text, FormatKind kind) 
   if (text.empty()) text = u"[GENERAL]";
   const bool is_general = text[0] == u'[' && same_name(text, u"[general]");
   if (is_general && kind != FormatKind::datetime) return DisplayFormat();
+
   thread_local std::array<Remembered, 8> memory;
   thread_local size_t oldest = 0;
   const DisplaySettings* settings = &display_settings();

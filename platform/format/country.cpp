@@ -42,6 +42,7 @@ struct CloseDates {
   void operator()(UDateFormat* dates) const { KX_ICU(udat_close)(dates); }
 };
 
+// What ICU knows of a country's dates, in one of its styles.
 class Dates {
  public:
   Dates(const std::string& locale, UDateFormatStyle style) {
@@ -80,7 +81,8 @@ std::u16string date_part(char16_t letter, size_t count) {
   }
 }
 
-// Calls on_part(u"mm") and on_text(u'/') in the order of the pattern.
+// Reads one of ICU's patterns: calls on_part(u"mm") for each part of a date, and on_text(u'/', quoted) for each other
+// character.
 template <class OnPart, class OnText>
 void each_item(std::u16string_view pattern, OnPart on_part, OnText on_text) {
   bool quoted = false;
@@ -104,15 +106,19 @@ void each_item(std::u16string_view pattern, OnPart on_part, OnText on_text) {
 
 // Day, month and year with one and the same sign between them, as people type them: "yyyy.m.d" for "yy. M. d.".
 std::u16string short_format(std::u16string_view pattern) {
+  constexpr char16_t between = u'\1';  // holds the place until the sign is known
   std::u16string format;
   char16_t sign = 0;
-  each_item(
-      pattern, [&](const std::u16string& part) { format += format.empty() ? part : u'\1' + part; },
-      [&](char16_t c, bool quoted) {
-        const bool separates = c == u'/' || c == u'-' || c == u'.';
-        if (separates && !quoted && !sign) sign = c;
-      });
-  std::ranges::replace(format, u'\1', sign ? sign : u'/');
+  const auto add_part = [&](const std::u16string& part) {
+    if (!format.empty()) format += between;
+    format += part;
+  };
+  const auto find_sign = [&](char16_t c, bool quoted) {
+    if (sign || quoted) return;
+    if (c == u'/' || c == u'-' || c == u'.') sign = c;
+  };
+  each_item(pattern, add_part, find_sign);
+  std::ranges::replace(format, between, sign ? sign : u'/');
   return format;
 }
 
@@ -121,19 +127,20 @@ std::u16string long_format(std::u16string_view pattern) {
   std::u16string format;
   std::u16string text;
   const auto finish_text = [&] {
-    const bool plain = text.find_first_not_of(u" .,") == text.npos;
-    format += plain ? text : u'"' + text + u'"';
+    const bool needs_quotes = text.find_first_not_of(u" .,") != text.npos;
+    if (needs_quotes) text = u'"' + text + u'"';
+    format += text;
     text.clear();
   };
-  each_item(
-      pattern,
-      [&](const std::u16string& part) {
-        finish_text();
-        format += part;
-      },
-      [&](char16_t c, bool) {
-        if (c != u' ' || !text.ends_with(u' ')) text += c;  // an era has left two
-      });
+  const auto add_part = [&](const std::u16string& part) {
+    finish_text();
+    format += part;
+  };
+  const auto add_text = [&](char16_t c, bool) {
+    const bool is_second_blank = c == u' ' && text.ends_with(u' ');  // an era that was left out stood between them
+    if (!is_second_blank) text += c;
+  };
+  each_item(pattern, add_part, add_text);
   finish_text();
   return format;
 }
@@ -153,7 +160,9 @@ void read_dates(DisplaySettings& settings, const std::string& locale) {
     settings.short_days[i] = in_full.short_name(UDAT_SHORT_WEEKDAYS, i + 1);
     settings.shortest_days[i] = in_full.short_name(UDAT_SHORTER_WEEKDAYS, i + 1);
   }
-  // Arabic has whole words here. Over its calendars stand single letters, which some other languages have twice.
+
+  // The shortest days are for the columns of calendars. Arabic has whole words for them, which are too wide; there its
+  // single letters stand, which other languages can't use since two days may begin with the same.
   constexpr size_t longest = 4;
   DisplaySettings::Days letters;
   for (size_t i = 0; i < 7; ++i) letters[i] = in_full.name(UDAT_NARROW_WEEKDAYS, i + 1);
@@ -170,6 +179,7 @@ struct CloseNumbers {
   void operator()(UNumberFormat* numbers) const { KX_ICU(unum_close)(numbers); }
 };
 
+// What ICU knows of a country's numbers, in one of its styles.
 class Numbers {
  public:
   Numbers(const std::string& locale, UNumberFormatStyle style) {
@@ -237,6 +247,7 @@ DisplaySettings country_settings() {
   return settings;
 }
 
+// ICU counts from Sunday, this system from Monday.
 int country_first_weekday() {
   const std::string country = user_country("LC_TIME");
   if (country.empty()) return 0;
@@ -283,7 +294,7 @@ bool country_uses_letter() {
   UErrorCode status = U_ZERO_ERROR;
   KX_ICU(ulocdata_getPaperSize)(country.c_str(), &height, &width, &status);
   check(status);
-  return height == 279;
+  return height == 279;  // that of US letter; A4 has 297
 }
 
 bool country_uses_centimetres() {

@@ -4,10 +4,11 @@
 
 namespace kx {
 
-// Without a country, and in America, they are what DisplaySettings says; then nothing is loaded.
+// The texts and formats of the user's country. Without a country, and in America, they are those that DisplaySettings
+// has anyway, and ICU isn't loaded.
 DisplaySettings country_settings();
 
-// From Monday, where calendars begin unless the country does otherwise.
+// The day on which weeks begin, counted from Monday; 0, Monday, without a country.
 int country_first_weekday();
 std::u16string country_today();         // "Today"
 std::u16string country_month_format();  // "mmmm yyyy", over the days of a month

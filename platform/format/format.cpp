@@ -20,10 +20,13 @@ struct Number {
   int point = 0;
   bool negative = false;
 
-  char digit(int place) const {  // 0 is the one before the point, -1 the one behind it
+  // The digit at a place: 0 is the last one before the point, -1 the first behind it.
+  char digit(int place) const {
     const int index = point - 1 - place;
-    return index >= 0 && index < count ? digits[index] : '0';
+    const bool is_known = index >= 0 && index < count;
+    return is_known ? digits[index] : '0';
   }
+  // Takes digits of which so many stand behind the point.
   void set(const char* begin, const char* end, int places) {
     while (begin != end && *begin == '0') ++begin;
     count = int(end - begin);
@@ -31,6 +34,7 @@ struct Number {
     std::copy(begin, end, digits);
     trim();
   }
+  // Drops the zeros at the end. What is 0 then has no sign.
   void trim() {
     while (count > 0 && digits[count - 1] == '0') --count;
     if (count == 0) {
@@ -48,8 +52,9 @@ struct Number {
       while (count > 0 && digits[count - 1] == '9') --count;
       if (count > 0) {
         ++digits[count - 1];
-      } else {
-        digits[count++] = '1';
+      } else {  // 9.99 has become 10
+        digits[0] = '1';
+        count = 1;
         ++point;
       }
     }
@@ -57,6 +62,7 @@ struct Number {
   }
 };
 
+// The value without its sign, also of the least number, which has no positive counterpart.
 uint64_t digits_of(int64_t value) { return value < 0 ? 0 - uint64_t(value) : uint64_t(value); }
 
 Number number_of(int64_t value, int places = 0) {
@@ -72,25 +78,30 @@ Number number_of(const Decimal& value) {
   Number number;
   char text[40];
   char* begin = text + sizeof text;
-  for (uint128 digits = value.digits(); digits != 0; digits /= 10) *--begin = char('0' + int(digits % 10));
+  for (uint128 digits = value.digits(); digits != 0; digits /= 10) {
+    --begin;
+    *begin = char('0' + int(digits % 10));
+  }
   number.negative = value.negative();
   number.set(begin, text + sizeof text, value.places());
   return number;
 }
 
-// The 15 digits that every double holds.
+// A double has 15 digits that count.
 Number number_of(double value) {
-  // Prices have two places, and are quick.
+  // Numbers with two places are common, as prices are, and quicker to read as whole hundredths.
   const double hundreds = std::nearbyint(value * 100);
   const bool is_price = std::abs(hundreds) < 1e15 && hundreds / 100 == value;
   if (is_price) return number_of(int64_t(hundreds), 2);
   Number number;
   char text[32];
+  // d.dddddddddddddde+dd
   const char* end = std::to_chars(text, text + sizeof text, std::abs(value), std::chars_format::scientific, 14).ptr;
+  const char* exponent_begins = text + 17;
+  if (*exponent_begins == '+') ++exponent_begins;  // from_chars wouldn't read the plus
   int exponent = 0;
-  const bool has_plus = text[17] == '+';  // d.dddddddddddddde+dd
-  std::from_chars(text + 17 + has_plus, end, exponent);
-  text[1] = text[0];
+  std::from_chars(exponent_begins, end, exponent);
+  text[1] = text[0];  // in place of the point, so that the digits stand together
   number.negative = value < 0;
   number.set(text + 1, text + 16, 14 - exponent);
   return number;
@@ -117,7 +128,8 @@ void append_number(std::u16string& text, uint64_t value, size_t fewest) {
   text.append(begin, count);
 }
 
-// [GENERAL] alone always has a point, so that scripts and databases read it back.
+// Appends a number as [GENERAL] shows it. Where that is the whole format, the point is always ".", so that scripts and
+// databases read the number back.
 void append_general(std::u16string& text, const Number& number, std::u16string_view point = u".") {
   if (number.negative) text += u'-';
   const bool needs_exponent = number.point > 19 || number.point < -4;
@@ -130,6 +142,7 @@ void append_general(std::u16string& text, const Number& number, std::u16string_v
     text += number.point > 0 ? u"E+" : u"E-";
     return append_number(text, uint64_t(std::abs(number.point - 1)), 1);
   }
+
   for (int place = std::max(number.point - 1, 0); place >= 0; --place) text += char16_t(number.digit(place));
   if (number.count > number.point) text += point;
   for (int place = -1; place >= number.point - number.count; --place) text += char16_t(number.digit(place));
@@ -166,6 +179,7 @@ class NumberWriter {
   }
 
  private:
+  // Writes what belongs to the next place for a digit.
   void digit(const DisplaySettings& settings) {
     if (behind_point_) {
       if (place_ < behind_) text_ += char16_t(number_.digit(-1 - place_));
@@ -174,9 +188,10 @@ class NumberWriter {
     }
     // The first place takes all digits that are more than there are places.
     const int from = left_ == section_.whole ? digits_ : std::min(digits_, left_);
-    whole(from, --left_, settings);
+    --left_;
+    whole(from, left_, settings);
   }
-  // The digits from one place down to another; 0 is the last before the point.
+  // Writes the digits below the place `from` down to the place `to`; 0 is the last before the point.
   void whole(int from, int to, const DisplaySettings& settings) {
     for (int place = from - 1; place >= to; --place) {
       text_ += char16_t(number_.digit(place));
@@ -195,7 +210,7 @@ class NumberWriter {
   bool behind_point_ = false;
 };
 
-// Writes a number that isn't long, by a section that has only digits and perhaps a point.
+// The quick way for most formats: writes a short number by a section that has only digits and perhaps a point.
 void write_digits(std::u16string& text, const Section& section, const Number& number, const DisplaySettings& settings) {
   char16_t room[64];
   char16_t* to = room;
@@ -239,7 +254,7 @@ int fit(Number& number, const Section& section) {
   return exponent;
 }
 
-// The section for this number; none when a null is shown as nothing.
+// The section for this number; none if the format has no section for a null, which then shows nothing.
 const Section* pick(const Picture& picture, const Number& number, bool null) {
   const size_t count = picture.sections.size();
   if (null && count < 4) return nullptr;
@@ -249,6 +264,7 @@ const Section* pick(const Picture& picture, const Number& number, bool null) {
   return &picture.sections[0];
 }
 
+// Appends a number by its format. `general` appends the number when the format is [GENERAL] alone.
 template <class General>
 void format_number(std::u16string& text, const DisplayFormat& format, const Number& value, bool null, General general) {
   if (!format.picture) {
@@ -257,12 +273,16 @@ void format_number(std::u16string& text, const DisplayFormat& format, const Numb
   }
   const Section* section = pick(*format.picture, value, null);
   if (!section) return;
+
+  // A number of which rounding has left nothing has the format for zero.
   Number number = null ? Number() : value;
   int exponent = fit(number, *section);
-  if (number.count == 0 && value.count > 0) {  // nothing is left of it: the format for zero
+  if (number.count == 0 && value.count > 0) {
     section = pick(*format.picture, number, null);
     exponent = fit(number, *section);
   }
+
+  // A section for negative numbers has their sign, if they shall have one.
   const DisplaySettings& settings = display_settings();
   if (number.negative && format.picture->sections.size() == 1) text += u'-';
   number.negative = false;
@@ -279,7 +299,7 @@ void format_number(std::u16string& text, const DisplayFormat& format, const Numb
   }
 }
 
-// One item of a date or time.
+// Appends one item of a date or time.
 void write_part(std::u16string& text, const Picture::Item& item, const DateTime& value, bool half_days) {
   const DisplaySettings& settings = display_settings();
   const size_t digits = std::min<size_t>(item.count, 2);
@@ -301,7 +321,10 @@ void write_part(std::u16string& text, const Picture::Item& item, const DateTime&
       else append_number(text, year, 4);
       break;
     }
-    case Is::hour: return append_number(text, half_days ? (value.hour + 11u) % 12 + 1 : value.hour, digits);
+    case Is::hour: {
+      const unsigned on_clock = (value.hour + 11u) % 12 + 1;  // 12, 1, 2 to 11
+      return append_number(text, half_days ? on_clock : value.hour, digits);
+    }
     case Is::minute: return append_number(text, value.minute, digits);
     case Is::second: return append_number(text, value.second, digits);
     case Is::fraction: {
@@ -343,7 +366,7 @@ void format_real(std::u16string& text, const DisplayFormat& format, float value,
   format_double(text, format, widened, null);
 }
 
-// By a picture of digits alone, such as "0000". False, and nothing written, for any other.
+// Appends a whole number by a picture of digits alone, such as "0000". False, and nothing written, for other pictures.
 static bool format_digits(std::u16string& text, const Picture& picture, int64_t value) {
   const Section& section = picture.sections[0];
   if (picture.sections.size() > 1 || section.grouped) return false;
@@ -375,6 +398,8 @@ void format_string(std::u16string& text, const DisplayFormat& format, std::u16st
   }
   const auto& sections = format.picture->sections;
   if (null && sections.size() < 2) return;
+
+  // Each place takes a character, the last one all the rest.
   const auto& items = sections[null ? 1 : 0].items;
   const auto is_place = [](const Picture::Item& item) { return item.is == Is::character; };
   auto places = std::ranges::count_if(items, is_place);
@@ -384,7 +409,7 @@ void format_string(std::u16string& text, const DisplayFormat& format, std::u16st
       continue;
     }
     if (is_place(item)) --places;
-    const bool takes_all = item.is == Is::general || places == 0;  // the last place has all the rest
+    const bool takes_all = item.is == Is::general || places == 0;
     const std::u16string_view shown = value.substr(0, takes_all ? value.npos : 1);
     text += shown;
     value.remove_prefix(shown.size());

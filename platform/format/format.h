@@ -13,8 +13,8 @@
 
 namespace kx {
 
-// What the formats in brackets stand for, and the texts that other pictures need. They are the user's country's;
-// section "intl" of the settings file goes before it for those that have a key here. What stands here is what they are
+// What the formats in brackets stand for, and the texts that other pictures need. They come from the user's country.
+// Section "intl" of the settings file can replace those that have a key beside them here. The values here are used
 // without a country.
 struct DisplaySettings {
   using Months = std::array<std::u16string, 12>;
@@ -43,7 +43,9 @@ struct DisplaySettings {
   int further_group() const { return grouping.starts_with(u"3;2") ? 2 : 3; }
   // Whether a separator follows a digit that has this many behind it.
   bool ends_group(int behind) const {
-    return behind >= 3 && (further_group() == 3 ? behind % 3 == 0 : behind % 2 != 0);
+    if (behind < 3) return false;
+    if (further_group() == 3) return behind % 3 == 0;
+    return behind % 2 != 0;  // 3, 5, 7: groups of two in front of the last three digits
   }
 };
 const DisplaySettings& display_settings();

@@ -11,6 +11,7 @@ namespace {
 
 using masks::View;
 
+// No mask: a text in which anything may be typed anywhere.
 class AnyText : public EditMask {
  public:
   std::u16string show(View text) const override { return std::u16string(text); }
@@ -38,6 +39,7 @@ class AnyText : public EditMask {
   Text spin(View shown, size_t caret, int, const Spin&) const override { return {std::u16string(shown), caret}; }
 };
 
+// Offers a list of labels, each of which stands for a value.
 class CodeTable : public EditMask {
  public:
   struct Entry {
@@ -57,7 +59,7 @@ class CodeTable : public EditMask {
     return std::u16string(index < 0 ? shown : entries_[size_t(index)].value);
   }
 
-  // Typing goes to the next label that begins so.
+  // Typing goes to the next label that begins with these keys.
   std::optional<Text> type(View shown, size_t, size_t, View typed) const override {
     if (typed.empty()) return Text{};
     const int current = index_of(shown);
@@ -94,8 +96,9 @@ class CodeTable : public EditMask {
 }  // namespace
 
 std::shared_ptr<const EditMask> EditMask::compile(MaskType type, View given) {
+  // A character of the mask's own must not look like a place to type in.
   std::u16string mask(given);
-  std::ranges::replace(mask, vacant, u' ');  // else a character of the mask's own would look like a place to type in
+  std::ranges::replace(mask, vacant, u' ');
   switch (type) {
     case MaskType::string: return mask.empty() ? std::make_shared<AnyText>() : masks::text_mask(mask);
     case MaskType::numeric:

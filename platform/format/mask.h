@@ -26,49 +26,53 @@ class EditMask {
   // The decimal key of the keypad, whatever the keyboard has on it.
   static constexpr char16_t point_key = u'\u2396';
 
-  // Keys whose meaning depends on those that follow, and the text and selection that they met: behind "1." can come 5
-  // or, where a point separates thousands, 500.
+  // Keys whose meaning depends on those that follow: behind "1." can come 5 or, where a point separates thousands, 500.
+  // Kept with the text and selection that they met, so that all of them can be typed again with the next one.
   struct OpenKeys {
     std::u16string keys;
     std::u16string shown;
     size_t start = 0;
     size_t end = 0;
-    bool unheard = false;  // the last one has changed nothing
+    bool unheard = false;  // the last key has changed nothing
   };
+  // What an edit shows after something has been typed.
   struct Text {
     std::u16string shown;
     size_t caret = 0;
     bool full = false;  // the last place has just been filled
     std::optional<OpenKeys> open;
   };
+  // How far the arrows beside an edit move its value.
   struct Spin {
     int32_t increment = 1;
     std::u16string_view limits;  // "MIN;MAX"; either may be missing
-    std::u16string_view before;
+    std::u16string_view before;  // the value before anything was typed, which tells the century of a short year
   };
 
-  static std::shared_ptr<const EditMask> compile(MaskType type, std::u16string_view mask);  // null: it is wrong
+  // Null when the mask is wrong.
+  static std::shared_ptr<const EditMask> compile(MaskType type, std::u16string_view mask);
   // Offers only the entries of "VALUE=LABEL;VALUE=LABEL"; one without "=" is both. Null when there are none.
   static std::shared_ptr<const EditMask> code_table(std::u16string_view entries);
   virtual ~EditMask() = default;
 
-  // How a text from a program is shown: a value, numbers with a point; a shown text; another usual spelling; "" for
-  // none.
+  // How a text from a program is shown. It may be a value (numbers have a point), a text as the mask shows it, or
+  // another usual spelling; "" is shown as an empty mask.
   virtual std::u16string show(std::u16string_view text) const = 0;
   // The value without the mask's own characters: "5551234", "-1234.50", "2004-03-05 09:05:03.000000" (or the half that
   // the type has). "" when nothing is entered; nothing when it is no value, like the 30th of February. A year of two
   // digits is the one nearest to the value `before`.
   virtual std::optional<std::u16string> value(std::u16string_view shown, std::u16string_view before = {}) const = 0;
-  virtual bool is_number() const { return false; }  // which runs from the left in every script, its sign in front
+  // Numbers run from the left in every script, with their sign in front.
+  virtual bool is_number() const { return false; }
   bool is_empty(std::u16string_view shown) const { return shown == show(u""); }
 
-  // Takes out what lies from `start` to `end` and types there: one key, or open ones with that which follows. Nothing
-  // when it doesn't fit.
+  // Takes out what lies from `start` to `end` and types there: one key, or open keys and the next one. Nothing when
+  // they don't fit.
   virtual std::optional<Text> type(std::u16string_view shown, size_t start, size_t end,
                                    std::u16string_view keys) const = 0;
-  // The next key, when nothing else has happened since `now` was the answer to one.
+  // Types the next key, when nothing else has happened since `now` was the answer to the last one.
   virtual std::optional<Text> type_on(const Text& now, char16_t key) const;
-  // The same for a text from elsewhere, which is read as people write values (typed.h).
+  // Like type() for a text from elsewhere, which is read as people write values (typed.h).
   virtual std::optional<Text> paste(std::u16string_view shown, size_t start, size_t end,
                                     std::u16string_view text) const = 0;
   // Takes out the next thing that was typed before (-1) or behind (1) the caret.

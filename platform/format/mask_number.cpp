@@ -14,8 +14,11 @@ namespace {
 constexpr char16_t arabic_point = u'\u066B';
 constexpr size_t most_digits = 28;  // what a decimal holds
 
+// The text is read as a number, changed there, and written anew for every key. So separators of thousands, units and
+// zeros are always where the mask wants them.
 class NumberMask : public EditMask {
  public:
+  // Compiles the mask. False when it is wrong.
   bool read(View mask) {
     const std::optional<DisplayFormat> format = compile_number_format(mask);
     if (!format) return false;
@@ -25,6 +28,8 @@ class NumberMask : public EditMask {
     const Section& first = sections[0];
     const auto digits = size_t(first.whole + first.fraction);
     if (digits == 0 || digits > most_digits) return false;
+
+    // Negative numbers have a minus, unless a section of their own marks them in another way.
     if (!read_ends(first, positive_)) return false;
     negative_ = {u'-' + positive_.before, positive_.behind};
     if (sections.size() > 1) {
@@ -32,6 +37,7 @@ class NumberMask : public EditMask {
       if (!read_ends(sections[1], own)) return false;
       if (own.size() > positive_.size()) negative_ = own;
     }
+
     fixed_ = true;
     grouped_ = first.grouped;
     places_ = size_t(first.fraction);
@@ -75,18 +81,24 @@ class NumberMask : public EditMask {
       std::ranges::replace(known, arabic_point, point_key);
       return type(shown, start, end, known);
     }
+
+    // Several keys are open ones and the next. Only digits and separators leave them open; any other key settles what
+    // they have meant, and is typed behind that.
     const std::u16string typed = usual_characters(keys);
     const bool may_be_open = !typed.empty() && (is_digit(typed.back()) || separates(typed.back()));
-    if (typed.size() > 1 && !may_be_open) {  // what was open is settled
+    if (typed.size() > 1 && !may_be_open) {
       const auto before = type(shown, start, end, keys.substr(0, keys.size() - 1));
       if (!before) return std::nullopt;
       return type(before->shown, before->caret, before->caret, keys.substr(keys.size() - 1));
     }
+
+    // A minus over a selected number turns its sign. If more keys follow, the minus has begun another number.
     if (replaces_all && typed == u"-" && !is_zero(parse(shown, 0, 0))) return turned(shown, keys);
-    if (typed.size() > 1 && typed[0] == u'-') {  // it begins another number after all
+    if (typed.size() > 1 && typed[0] == u'-') {
       const Text minus = written({.entered = true, .negative = true});
       return type(minus.shown, minus.caret, minus.caret, keys.substr(1));
     }
+
     Number number;
     if (!replaces_all) number = parse(shown, start, end);
     number.entered = true;
@@ -95,8 +107,9 @@ class NumberMask : public EditMask {
       if (number.at > 0) return std::nullopt;
       return typed_text(number, typed);  // the point that stands before the caret already
     }
+    const bool is_alone = typed.size() == 1;
     for (const char16_t c : typed)
-      if (!put(number, c, typed.size() == 1)) return std::nullopt;
+      if (!put(number, c, is_alone)) return std::nullopt;
     return typed_text(number, typed);
   }
 
@@ -107,23 +120,28 @@ class NumberMask : public EditMask {
     Number number = parse(shown, start, end);
     number.entered = true;
     for (const char16_t c : *plain) {
-      const bool fits = c == u'.' ? to_fraction(number) : put(number, c, false);
-      if (!fits) return std::nullopt;
+      if (c == u'.') {
+        if (!to_fraction(number)) return std::nullopt;
+      } else {
+        if (!put(number, c, /*alone=*/false)) return std::nullopt;
+      }
     }
     return typed_text(number, *plain);
   }
 
-  // Erasing in a zero leaves no value.
+  // Takes out a digit beside the caret. Where there is none, the caret crosses the point or, at the very left, the
+  // minus goes. Erasing in a zero leaves no value.
   Text erase(View shown, size_t caret, int direction) const override {
     Number number = parse(shown, caret, caret);
     if (is_zero(number) && !number.in_fraction) return {};
     std::u16string& digits = number.in_fraction ? number.fraction : number.whole;
     const bool backward = direction < 0;
     const bool has_digit = backward ? number.at > 0 : number.at < digits.size();
+    const bool is_at_point = number.point && number.in_fraction == backward;
     if (has_digit) {
       if (backward) --number.at;
       digits.erase(number.at, 1);
-    } else if (number.in_fraction == backward && number.point) {
+    } else if (is_at_point) {
       cross_point(number);
     } else if (backward) {
       number.negative = false;
@@ -135,30 +153,37 @@ class NumberMask : public EditMask {
     Decimal value = to_decimal(parse(shown, 0, 0)).value_or(Decimal{});
     Decimal step = dec_from_longlong(int64_t(direction) * spin.increment);
     if (percent_) dec_div(step, step, dec_from_longlong(100));
-    bool fits = dec_add(value, value, step);
+    const bool is_number = dec_add(value, value, step);
     const auto [least, most] = split(spin.limits, u';');
     Decimal limit;
     if (dec_from_string(limit, least)) value = dec_max(value, limit);
     if (dec_from_string(limit, most)) value = dec_min(value, limit);
+
+    // A number that has become too long stays as it was, with the caret at the end.
     const Number number = from_decimal(value);
-    fits = fits && significant(number.whole).size() <= most_whole_;
-    return written(fits ? number : parse(shown, shown.size(), shown.size()));
+    const bool has_room = significant(number.whole).size() <= most_whole_;
+    if (!is_number || !has_room) return written(parse(shown, shown.size(), shown.size()));
+    return written(number);
   }
 
  private:
   using Section = DisplayFormat::Picture::Section;
   using Is = DisplayFormat::Picture::Is;
-  struct Ends {  // what stands around the digits
-    std::u16string before, behind;
+  // What stands around the digits.
+  struct Ends {
+    std::u16string before;
+    std::u16string behind;
     size_t size() const { return before.size() + behind.size(); }
   };
+  // A number while it is edited: its digits, and where the caret stands among them.
   struct Number {
-    bool entered = false;
+    bool entered = false;  // else there is no value at all
     bool negative = false;
     bool point = false;
-    std::u16string whole, fraction;
-    bool in_fraction = false;  // the caret, which has `at` digits of its part before it
-    size_t at = 0;
+    std::u16string whole;
+    std::u16string fraction;
+    bool in_fraction = false;  // the caret stands behind the point
+    size_t at = 0;             // the digits before the caret, in its part of the number
     size_t size() const { return whole.size() + fraction.size(); }
   };
 
@@ -179,11 +204,12 @@ class NumberMask : public EditMask {
     return true;
   }
 
+  // Digits without the zeros before them.
   static View significant(View digits) {
     return digits.substr(std::min(digits.find_first_not_of(u'0'), digits.size()));
   }
 
-  // What lies from `start` to `end` is left out, and the caret stands there.
+  // Reads what is shown. The digits from `start` to `end` are left out, and the caret stands there.
   Number parse(View shown, size_t start, size_t end) const {
     Number number;
     number.entered = !shown.empty();
@@ -194,6 +220,7 @@ class NumberMask : public EditMask {
     Ends ends;
     if (number.negative) ends = negative_;
     else if (has(positive_)) ends = positive_;
+
     for (size_t at = ends.before.size(); at < shown.size() - ends.behind.size(); ++at) {
       const bool is_left_out = at >= start && at < end;
       if (!number.point && shown.substr(at).starts_with(point_)) {
@@ -213,6 +240,7 @@ class NumberMask : public EditMask {
     return number;
   }
 
+  // Moves the caret to the other side of the point, which goes if the mask doesn't want it and nothing is behind it.
   void cross_point(Number& number) const {
     if (!fixed_ && number.fraction.empty()) number.point = false;
     number.in_fraction = !number.in_fraction && number.point;
@@ -232,7 +260,7 @@ class NumberMask : public EditMask {
 
   bool separates(char16_t c) const { return c == point_key || c == u'.' || c == u',' || is_in(c, point_); }
 
-  // Behind a separator each: all of three digits, or as the country has them.
+  // Whether the digits behind each separator are groups of thousands: all of three digits, or as the country has them.
   bool are_groups(std::span<const std::u16string> digits) const {
     const auto has = [](size_t count) {
       return [count](const std::u16string& group) { return group.size() == count; };
@@ -242,10 +270,11 @@ class NumberMask : public EditMask {
     return digits.back().size() == 3 && std::ranges::all_of(further, has(size_t(settings_.further_group())));
   }
 
-  // Keys from the first separator on. What it stands for shows only with those behind it: thousands, when three digits
-  // follow or another separator does, else the point. A key that can't be shown, such as a digit behind the point of a
-  // mask without places, isn't heard, but counts.
+  // Types a separator and the keys behind it, which tell what the separator means: thousands, when three digits or
+  // another separator follow, else the point. A key that can't be shown, such as a digit behind the point of a mask
+  // without places, changes nothing. It still counts for the meaning of the others.
   std::optional<Text> type_separator(const Number& before, OpenKeys open) const {
+    // All separators, and the digits behind each.
     const std::u16string keys = usual_characters(open.keys);
     std::u16string separators;
     std::vector<std::u16string> digits;
@@ -257,6 +286,8 @@ class NumberMask : public EditMask {
         digits.back() += c;
       }
     }
+
+    // How many of the separators stand between groups. A last one that differs from the first is the point.
     const char16_t first = separators[0];
     const char16_t last = separators.back();
     const size_t count = separators.size();
@@ -267,10 +298,11 @@ class NumberMask : public EditMask {
       const bool are_same = separators.substr(0, end).find_first_not_of(first) == View::npos;
       return may_group && are_same && are_groups(std::span(digits).first(end));
     };
-    size_t groups = 0;  // how many of the separators stand between groups
+    size_t groups = 0;
     if (last != first) groups = count - 1;
     else if (count > 1 || (own_group && full_until(1))) groups = count;
 
+    // Puts the digits where they belong. A lone separator of thousands without digits shows nothing yet.
     const bool is_lone_group = count == 1 && own_group;
     const bool is_undecided = is_lone_group && digits[0].empty();
     Number number = before;
@@ -278,9 +310,11 @@ class NumberMask : public EditMask {
     bool heard = groups == 0 || full_until(groups);
     for (size_t i = 0; heard && i < count; ++i) {
       const bool is_group = i < groups || is_undecided;
-      heard = is_group || to_fraction(number);
+      if (!is_group) heard = to_fraction(number);
       if (heard) heard = std::ranges::all_of(digits[i], put_next);
     }
+
+    // If they don't fit, the text stays as the keys before the last one have made it.
     Text text = typed_text(heard ? number : before, keys);
     if (!heard && keys.size() > 1)
       text = *type(open.shown, open.start, open.end, View(open.keys).substr(0, open.keys.size() - 1));
@@ -299,7 +333,7 @@ class NumberMask : public EditMask {
     return text;
   }
 
-  // In place of all that was there.
+  // Pastes a number in place of all that was there.
   std::optional<Text> paste_all(View text) const {
     const std::optional<Decimal> value = read_entry(text);
     if (!value) return std::nullopt;
@@ -314,7 +348,7 @@ class NumberMask : public EditMask {
     return pasted;
   }
 
-  // A value as people write it.
+  // Reads a value as people write it.
   std::optional<Decimal> read_entry(View text) const {
     const std::optional<std::u16string> plain = read_typed(text, format_, Typed::number);
     Decimal value;
@@ -336,11 +370,13 @@ class NumberMask : public EditMask {
     return text;
   }
 
-  // What the mask has around and between its digits may be typed, and changes nothing but the sign.
+  // Types a character. Those that the mask has around and between its digits change nothing but the sign. `alone` tells
+  // that it is a key, not a part of a longer text. False when the character doesn't belong here.
   bool put(Number& number, char16_t c, bool alone) const {
     if (is_digit(c)) return put_digit(number, c);
     if (c == u'-') {
-      number.negative = !(alone && number.negative);  // typed by itself, a minus turns the sign over
+      const bool turns_back = alone && number.negative;
+      number.negative = !turns_back;
       return true;
     }
     if (c == u'+') {
@@ -354,7 +390,7 @@ class NumberMask : public EditMask {
     return true;
   }
 
-  // Before the point, a digit pushes those behind the caret on; behind it, it takes their place.
+  // Before the point, a digit is inserted at the caret; behind the point of a mask with fixed places, it overwrites.
   bool put_digit(Number& number, char16_t c) const {
     if (number.in_fraction) {
       const bool has_room = fixed_ ? number.at < places_ : number.size() < most_digits;
@@ -363,6 +399,8 @@ class NumberMask : public EditMask {
       ++number.at;
       return true;
     }
+
+    // The zeros that the mask has put before the number make room.
     const size_t zeros = number.whole.size() - significant(number.whole).size();
     number.whole.erase(0, zeros);
     number.at -= std::min(number.at, zeros);
@@ -380,6 +418,8 @@ class NumberMask : public EditMask {
     const Ends& ends = number.negative ? negative_ : positive_;
     std::u16string whole(significant(number.whole));
     if (whole.size() < fewest_whole_) whole.insert(0, fewest_whole_ - whole.size(), u'0');
+
+    // The caret keeps its distance from the last digit, since zeros may have come or gone on the left.
     const size_t behind_caret = number.in_fraction ? 0 : number.whole.size() - number.at;
     Text text{ends.before, ends.before.size()};
     for (size_t i = 0; i < whole.size(); ++i) {
@@ -387,6 +427,7 @@ class NumberMask : public EditMask {
       text.shown += whole[i];
       if (whole.size() - i > behind_caret) text.caret = text.shown.size();
     }
+
     const bool has_fraction = fixed_ ? places_ > 0 : number.point;
     if (has_fraction) {
       std::u16string fraction = number.fraction;
@@ -430,12 +471,12 @@ class NumberMask : public EditMask {
   const DisplaySettings& settings_ = display_settings();
   std::u16string point_ = settings_.decimal_separator.empty() ? u"." : settings_.decimal_separator;
   std::u16string group_ = settings_.group_separator;
-  bool fixed_ = false;  // false: any number, with a point only once it is typed
+  bool fixed_ = false;  // the mask tells how many digits; else it takes any number, with a point once that is typed
   bool grouped_ = false;
   bool percent_ = false;
   size_t most_whole_ = most_digits;  // digits before the point
   size_t fewest_whole_ = 1;
-  size_t places_ = 0;  // behind it
+  size_t places_ = 0;  // digits behind the point
 };
 
 }  // namespace

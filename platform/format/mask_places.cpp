@@ -20,11 +20,12 @@ class PlacesMask : public EditMask {
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     return place(shown, start, end, keys);
   }
-  // A text that doesn't fit as it is may replace the whole.
+  // A pasted text that can't be typed as it is may still replace the whole, in another spelling of the value.
   std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
     if (auto placed = place(shown, start, end, text)) return placed;
+    if (!replaces_all(shown, start, end)) return std::nullopt;
     const std::u16string all = show(text);
-    if (!replaces_all(shown, start, end) || all == empty_) return std::nullopt;
+    if (all == empty_) return std::nullopt;
     return Text{all, all.size()};
   }
 
@@ -32,7 +33,7 @@ class PlacesMask : public EditMask {
     Text text{whole(shown), std::min(caret, empty_.size())};
     const bool forward = direction > 0;
     const size_t at = forward ? next_place(caret) : View(empty_).substr(0, caret).rfind(vacant);
-    if (at >= empty_.size()) return text;
+    if (at >= empty_.size()) return text;  // no place lies on that side
     text.shown[at] = vacant;
     text.caret = forward ? at + 1 : at;
     return text;
@@ -43,20 +44,26 @@ class PlacesMask : public EditMask {
   std::optional<Text> place(View shown, size_t start, size_t end, View typed) const {
     Text text{whole(shown), std::min(start, empty_.size())};
     for (size_t at = start; at < std::min(end, empty_.size()); ++at) text.shown[at] = empty_[at];
-    size_t skipped = text.caret;  // the mask's own characters from here to the caret may still be typed
+
+    // The caret jumps over the mask's own characters. People may type them all the same: from `skipped` to the caret.
+    size_t skipped = text.caret;
     while (skipped > 0 && !is_place(skipped - 1)) --skipped;
     for (const char16_t c : typed) {
       text.caret = next_place(text.caret);
       const size_t own = View(empty_).substr(0, text.caret).find(c, skipped);
-      const bool is_own = own != View::npos && (typed.size() > 1 || !fits(text, c));
-      if (is_own) {
-        skipped = own + 1;
-        continue;
+      if (own != View::npos) {
+        // A key by itself rather fills the next place, if it can.
+        const bool is_own = typed.size() > 1 || !fits(text, c);
+        if (is_own) {
+          skipped = own + 1;
+          continue;
+        }
       }
       if (text.caret == empty_.size()) return std::nullopt;
       if (!put(text, c) && !jump(text, c)) return std::nullopt;
       skipped = text.caret;
     }
+
     text.caret = next_place(text.caret);
     const bool has_vacant = text.shown.find(vacant) != View::npos;
     text.full = !typed.empty() && !has_vacant && text.caret == empty_.size();
@@ -65,15 +72,20 @@ class PlacesMask : public EditMask {
 
   // Fills the place at the caret and moves on. False, and nothing changed, when the character doesn't belong there.
   virtual bool put(Text& text, char16_t c) const = 0;
-  // The places at the caret are left before they are full.
+  // Somebody goes on to the next part of the mask before the places at the caret are full. False when the part can't
+  // stay so.
   virtual bool leave(Text&) const { return true; }
 
   bool replaces_all(View shown, size_t start, size_t end) const { return shown == empty_ || is_all(shown, start, end); }
   bool is_place(size_t at) const { return at < empty_.size() && empty_[at] == vacant; }
   size_t next_place(size_t at) const { return std::min(empty_.find(vacant, at), empty_.size()); }
-  std::u16string whole(View shown) const { return shown.size() == empty_.size() ? std::u16string(shown) : show(shown); }
+  // The shown text, or a text from elsewhere as the mask shows it.
+  std::u16string whole(View shown) const {
+    if (shown.size() == empty_.size()) return std::u16string(shown);
+    return show(shown);
+  }
 
-  // A text that has the mask's own characters where they belong, with blanks in vacant places.
+  // Takes a text that has the mask's own characters where they belong, with blanks in vacant places.
   std::optional<std::u16string> as_shown(View text) const {
     if (text.size() != empty_.size()) return std::nullopt;
     Text result{empty_};
@@ -107,8 +119,10 @@ class PlacesMask : public EditMask {
   bool fits(Text text, char16_t c) const { return text.caret < empty_.size() && put(text, c); }
 };
 
+// A mask for texts, such as "(###) ###-####".
 class TextMask : public PlacesMask {
  public:
+  // Compiles the mask. False when it is wrong.
   bool read(View mask) {
     for (size_t at = 0; at < mask.size(); ++at) {
       const char16_t c = mask[at];
@@ -144,8 +158,10 @@ class TextMask : public PlacesMask {
   std::optional<std::u16string> value(View shown, View) const override {
     const std::u16string text = whole(shown);
     std::u16string plain;
-    for (size_t at = 0; at < text.size(); ++at)
-      if (is_place(at)) plain += text[at] == vacant ? u' ' : text[at];
+    for (size_t at = 0; at < text.size(); ++at) {
+      if (!is_place(at)) continue;
+      plain += text[at] == vacant ? u' ' : text[at];
+    }
     plain.erase(plain.find_last_not_of(u' ') + 1);
     return plain;
   }
@@ -153,11 +169,14 @@ class TextMask : public PlacesMask {
   Text spin(View shown, size_t caret, int, const Spin&) const override { return {std::u16string(shown), caret}; }
 
  private:
-  // Scripts without letter case begin behind Cyrillic; the symbols lie between them.
   static bool is_letter(char16_t c) {
-    return to_lower(c) != to_upper(c) || c == u'ß' || (c >= 0x05D0 && c < 0x2000) || (c >= 0x3041 && c < 0xD800);
+    const bool has_case = to_lower(c) != to_upper(c) || c == u'ß';
+    if (has_case) return true;
+    // Of the scripts without capitals, some stand between Cyrillic and the symbols, the others behind the symbols.
+    return (c >= 0x05D0 && c < 0x2000) || (c >= 0x3041 && c < 0xD800);
   }
 
+  // Whether a character may stand in a place that the mask has marked with `kind`.
   static bool takes(char16_t kind, char16_t c) {
     const bool is_half_a_character = (c & 0xF800) == 0xD800;
     if (kind == u'@') return c >= u' ' && !is_half_a_character;
@@ -178,10 +197,12 @@ class TextMask : public PlacesMask {
   std::u16string kinds_;  // the mask's character for each place
 };
 
+// A mask for dates, times or both.
 class DateMask : public PlacesMask {
  public:
   explicit DateMask(MaskType type) : type_(type) {}
 
+  // Compiles the mask. False when it is wrong.
   bool read(View mask) {
     if (mask.empty()) mask = one_of<View>(u"[date]", u"[time]", u"[date] [time]");
     const std::optional<DisplayFormat> format = compile_datetime_format(mask);
@@ -197,7 +218,9 @@ class DateMask : public PlacesMask {
   std::u16string show(View text) const override {
     if (const auto shown = as_shown(text)) return *shown;
     if (trimmed(text).empty()) return empty_;
-    // The mask's order of day and month rules over that of the settings.
+
+    // The mask's order of day and month rules over that of the settings. Only a date that begins with its year is read
+    // in its own order.
     const auto typed = place(empty_, 0, 0, trimmed(text));
     DateTime value;
     const bool is_year_first = text.find(u'-') == 4 && std::ranges::all_of(text.substr(0, 4), is_digit);
@@ -219,7 +242,8 @@ class DateMask : public PlacesMask {
 
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     if (auto typed = place(shown, start, end, keys.substr(0, 1))) return typed;
-    // Any separator ends a part, unless it tells of another order.
+
+    // Any separator ends a part, unless it tells of another order: "5." in a mask with slashes may well be a day.
     Text text = *place(shown, start, end, u"");
     const char16_t separator = keys[0];
     if (!separates(separator) || tells_order(part_near(text.caret), separator)) return std::nullopt;
@@ -229,8 +253,9 @@ class DateMask : public PlacesMask {
     return text;
   }
 
-  // What comes behind a wrong part isn't heard, rather than to make another date or time of it. The part is left
-  // vacant. A lone digit stays: without it nothing would be entered, and it is no date either.
+  // Once a key shows that the part before it is wrong, the keys that follow aren't heard: they would only make another
+  // date or time of it. The wrong part becomes vacant, unless nothing else has been entered. Then it stays, since an
+  // empty edit would count as "no date", while a lone digit is refused as a wrong one.
   std::optional<Text> type_on(const Text& now, char16_t key) const override {
     if (now.open) return now;
     if (auto typed = type(now.shown, now.caret, now.caret, {&key, 1})) return typed;
@@ -243,7 +268,7 @@ class DateMask : public PlacesMask {
     } else {
       text = {empty_, 0};  // what is vacant in a time counts as 0, and "21:30" has become 02:01
     }
-    text.open = {{&key, 1}, now.shown, now.caret, now.caret, true};
+    text.open = {{&key, 1}, now.shown, now.caret, now.caret, /*unheard=*/true};
     return text;
   }
 
@@ -270,6 +295,7 @@ class DateMask : public PlacesMask {
  private:
   using Item = DisplayFormat::Picture::Item;
   using Is = DisplayFormat::Picture::Is;
+  // A day, an hour and so on: the places that it takes, and its range.
   struct Part {
     Is is;
     size_t start = 0;
@@ -285,8 +311,8 @@ class DateMask : public PlacesMask {
       empty_ += item.text;
       return true;
     }
-    const bool of_date = DisplayFormat::Picture::is_of_date(item.is);
-    if (type_ == (of_date ? MaskType::time : MaskType::date)) return false;
+    const MaskType without_it = DisplayFormat::Picture::is_of_date(item.is) ? MaskType::time : MaskType::date;
+    if (type_ == without_it) return false;
     if (item.is == Is::day && item.count > 2) return false;
     if (item.is == Is::month && item.count > 3) return false;
     Part part = part_for(item);
@@ -350,15 +376,16 @@ class DateMask : public PlacesMask {
   bool tells_order(const Part& part, char16_t separator) const {
     return separator != point_key && (is_of_date(part) || is_before_half(part));
   }
-  // "6" has become the minute 06, and now a 0 comes.
+  // Whether the digit would have made the part too large: "6" has become the minute 06, and now a 0 comes.
   static bool is_too_large(View shown, const Part& part, char16_t key) {
     const int number = number_in(shown, part);
     const int longer = number * 10 + usual_digit(key) - u'0';
     return part.size == 2 && number < 10 && longer > part.most;
   }
-  // Whether a key that has no place tells that the part before it is wrong. While a date is typed, a separator that
-  // isn't the mask's tells of another order, and so does a digit too many behind a year of two, a month or a day at the
-  // end. A month 13, a day 32 and an hour 24 are mistakes.
+  // Whether a key that has no place tells that the part before it is wrong.
+  // - A month 13, a day 32 and an hour 24 are mistakes.
+  // - In a date, somebody who types a separator that isn't the mask's has another order in mind.
+  // - So has somebody who types a digit too many at the end, behind a year of two digits, a month or a day.
   bool shows_mistake(const Text& text, const Part& part, char16_t key) const {
     const bool at_end = text.caret == empty_.size();
     if (!is_digit(usual_digit(key))) return !at_end && separates(key) && tells_order(part, key);
@@ -367,6 +394,7 @@ class DateMask : public PlacesMask {
   }
   static int power_of_ten(size_t exponent) { return exponent == 0 ? 1 : 10 * power_of_ten(exponent - 1); }
 
+  // The part at a position, or the last one before it.
   const Part& part_near(size_t at) const {
     const Part* found = &parts_.front();
     for (const Part& part : parts_)
@@ -374,6 +402,7 @@ class DateMask : public PlacesMask {
     return *found;
   }
 
+  // Fills the places of a part: with a name, or with digits and zeros before them.
   static void write(std::u16string& shown, const Part& part, int value) {
     if (!part.names.empty()) {
       shown.replace(part.start, part.size, part.names[size_t(value - part.least)]);
@@ -382,7 +411,7 @@ class DateMask : public PlacesMask {
     for (size_t i = part.size; i-- > 0; value /= 10) shown[part.start + i] = char16_t(u'0' + value % 10);
   }
 
-  // -1 when the part is vacant or its name is incomplete.
+  // The number that stands in a part; -1 when the part is vacant or its name is incomplete.
   static int number_in(View shown, const Part& part) {
     const View text = shown.substr(part.start, part.size);
     if (!part.names.empty()) {
@@ -393,7 +422,7 @@ class DateMask : public PlacesMask {
     int number = -1;
     for (const char16_t c : text) {
       if (is_digit(c)) number = std::max(number, 0) * 10 + (c - u'0');
-      else if (part.is == Is::fraction) number = std::max(number, 0) * 10;
+      else if (part.is == Is::fraction) number = std::max(number, 0) * 10;  // .5 means .500
     }
     return number;
   }
@@ -408,11 +437,13 @@ class DateMask : public PlacesMask {
     const int digit = c - u'0';
     const int number = number_in(shown, part);
     const bool is_first = text.caret == part.start;
+    const bool is_complete = shown[part.start + 1] != vacant;
     const bool is_alone = is_first && part.size == 2 && digit * 10 > part.most;  // "4" can only mean April
     if (is_alone) {
       write(shown, part, digit);
       ++text.caret;
-    } else if (number > part.most || (number < part.least && shown[part.start + 1] != vacant)) {
+    } else if (number > part.most || (number < part.least && is_complete)) {
+      // A new first digit doesn't go with the old second one, which is to be typed anew.
       if (!is_first) return false;
       shown[part.start + 1] = vacant;
     }
@@ -421,7 +452,7 @@ class DateMask : public PlacesMask {
     return true;
   }
 
-  // AM and PM are complete with their first letter.
+  // Types into a part with names: the first one that begins so is completed letter by letter, AM and PM at once.
   static bool put_letter(Text& text, const Part& part, char16_t c) {
     const size_t known = text.caret - part.start;
     const std::u16string begun = text.shown.substr(part.start, known) + c;
@@ -434,12 +465,14 @@ class DateMask : public PlacesMask {
     return true;
   }
 
-  // "3/" is March.
+  // Completes a number that has fewer digits than places: "3/" is March.
   bool leave(Text& text) const override {
     const Part& part = part_near(text.caret);
     const size_t end = part.start + part.size;
     const bool is_begun = part.names.empty() && text.caret != part.start && text.caret <= end;
     if (!is_begun) return number_in(text.shown, part) >= 0;
+
+    // What stands behind the caret doesn't count.
     std::u16string shown = text.shown;
     std::fill(shown.begin() + ptrdiff_t(text.caret), shown.begin() + ptrdiff_t(end), vacant);
     const int number = number_in(shown, part);
@@ -448,7 +481,7 @@ class DateMask : public PlacesMask {
     return true;
   }
 
-  // Where years are shown with two digits, they keep their century.
+  // The year in a part. Of two digits it takes the century from the value `before`, if the mask shows no more of years.
   static int year_in(View shown, const Part& part, View before) {
     const int year = number_in(shown, part);
     if (std::ranges::count_if(shown.substr(part.start, part.size), is_digit) > 2) return year;
@@ -459,10 +492,10 @@ class DateMask : public PlacesMask {
     return full_year(year, known_year);
   }
 
-  // Parts of the time may stay vacant, those of the date may not.
+  // Reads the value that is shown. Parts of the time may stay vacant, those of the date may not.
   bool read(View shown, DateTime& value, View before = {}) const {
     if (shown == empty_) return false;
-    std::array<int, 7> parts;
+    std::array<int, 7> parts;  // as complete_moment has them
     parts.fill(-1);
     int half = 0;
     for (const Part& part : parts_) {
@@ -480,7 +513,8 @@ class DateMask : public PlacesMask {
         default: half = known; break;
       }
     }
-    if (half_days_) parts[3] = std::max(parts[3], 0) % 12 + 12 * half;
+    if (half_days_) parts[3] = std::max(parts[3], 0) % 12 + 12 * half;  // 12 AM is midnight
+
     DateTime parsed;
     std::optional<DateTime> old;
     if (datetime_parse(parsed, before, kind(), DateOrder::year_first)) old = datetime_normal(parsed);
@@ -506,7 +540,7 @@ class DateMask : public PlacesMask {
     return shown;
   }
 
-  // What belongs to the mask's type.
+  // The one of three things that belongs to the mask's type.
   template <class T>
   T one_of(const T& date, const T& time, const T& datetime) const {
     if (type_ == MaskType::date) return date;
@@ -520,7 +554,7 @@ class DateMask : public PlacesMask {
     return !plain.empty() && datetime_parse(value, plain, kind());
   }
 
-  // What tells which of two values comes first.
+  // Days, seconds and microseconds, by which values are compared; those that the mask's type lacks are 0.
   std::tuple<int, int, uint32_t> order(const DateTime& given) const {
     const DateTime v = datetime_normal(given);
     const int day = type_ == MaskType::time ? 0 : date_diff_days(v, datetime_normal({}));
@@ -528,7 +562,7 @@ class DateMask : public PlacesMask {
     return {day, v.hour * 3600 + v.minute * 60 + v.second, v.microseconds};
   }
 
-  // Days and months carry into the year; a part of the time goes round by itself.
+  // A value with one of its parts moved. Days and months carry into the year; a part of the time goes round by itself.
   static DateTime moved(DateTime value, const Part& part, int64_t by) {
     const auto round = [](int64_t number, int count) { return int((number % count + count) % count); };
     switch (part.is) {
@@ -544,7 +578,7 @@ class DateMask : public PlacesMask {
     return value;
   }
 
-  // On the last day of a shorter month.
+  // So many months later, on the last day of a shorter month. The years 1 to 9999 are the limits.
   static DateTime add_months(const DateTime& v, int64_t by) {
     const auto months = int(std::clamp<int64_t>((v.year + 1900) * 12 + v.month + by, 12, 9999 * 12 + 11));
     DateTime result;

@@ -18,25 +18,28 @@ struct DisplayFormat::Picture {
     character,                                                     // text
   };
   // clang-format on
+  // One thing that a format shows: a text of its own, or a place for a part of the value.
   struct Item {
     Is is;
     uint8_t count = 1;  // letters of a part of a date or time; the fewest digits of an exponent
-    // An exponent shows its plus sign; AM and PM are cut to a letter; a month has no day beside it.
+    // Of an exponent: it shows its plus sign. Of AM and PM: they are cut to a letter. Of a month: no day stands beside
+    // it.
     bool option = false;
     bool small = false;   // am instead of AM
     std::u16string text;  // the text; the letter of an exponent
   };
+  // The format for some of the values: for negative numbers, say, or for nulls.
   struct Section {
     std::vector<Item> items;
-    bool coloured = false;
-    bool grouped = false;  // thousands are separated
-    bool exponent = false;
+    bool coloured = false;     // it has names of colours, which nothing shows
+    bool grouped = false;      // thousands are separated
+    bool exponent = false;     // a number has the form 1.25E+03
     bool only_digits = false;  // a number's: nothing but places for digits, and perhaps a point
     bool half_days = false;    // hours count from 1 to 12
     int whole = 0;             // places for digits before the point
-    int fraction = 0;          // and behind it
+    int fraction = 0;          // places for digits behind the point
     int fewest_whole = 0;      // digits before the point that are always shown
-    int fewest_fraction = 0;   // and behind it
+    int fewest_fraction = 0;   // digits behind the point that are always shown
     int percents = 0;          // percent signs, each of which multiplies by 100
   };
   static bool is_of_date(Is part) { return part == Is::day || part == Is::month || part == Is::year; }

@@ -13,7 +13,7 @@ namespace {
 
 std::atomic<const DisplaySettings*> settings_in_use;
 
-// Those of the country, unless the file has others.
+// The settings of the country, unless the settings file has others.
 DisplaySettings read_settings() {
   DisplaySettings result = country_settings();
   const struct {
@@ -32,11 +32,13 @@ DisplaySettings read_settings() {
   for (const auto& [key, value] : keys) {
     const auto found = std::ranges::find_if(own, [&key = key](const auto& one) { return same_name(one.first, key); });
     if (found == own.end()) continue;
-    // Without a sign 12.50 would be 1250, and 10 in the evening 10 in the morning.
+    // Only the separator of thousands may be empty. Without a point 12.50 would be 1250; without AM and PM, 10 in the
+    // evening would be 10 in the morning.
     const bool may_be_empty = &value == &result.group_separator;
     if (!found->second.empty() || may_be_empty) value = found->second;
   }
-  // The file may have only one of the separators, and the country the same for the other.
+
+  // If the file has only one of the two separators, the country's other one may be the same.
   if (result.group_separator == result.decimal_separator)
     result.group_separator = result.decimal_separator == u"," ? u"." : u",";
   return result;

@@ -30,15 +30,18 @@ constexpr char16_t zeros[] = {0x0660, 0x06F0, 0x07C0, 0x0966, 0x09E6, 0x0A66, 0x
                               0x17E0, 0x1810, 0x1946, 0x19D0, 0x1A80, 0x1A90, 0x1B50, 0x1BB0, 0x1C40,
                               0x1C50, 0xA620, 0xA8D0, 0xA900, 0xA9D0, 0xA9F0, 0xAA50, 0xABF0, 0xFF10};
 
-bool all_digits(View text) { return std::ranges::all_of(text, is_digit); }
+bool all_digits(View text) { return std::ranges::all_of(text, is_digit); }  // also of an empty text
 
+// The text in characters that everybody can type, without blanks around it.
 std::u16string usual(View text) { return std::u16string(trimmed(usual_characters(text))); }
 
 // ---- Numbers
 
+// The user's decimal point, and what separates thousands; `group` is empty if nobody could tell it from the point.
 struct Separators {
-  std::u16string point, group;
-  size_t further_group;  // digits of each in front of the last
+  std::u16string point;
+  std::u16string group;
+  size_t further_group;  // the digits of each group in front of the last
   Separators() {
     const DisplaySettings& settings = display_settings();
     further_group = size_t(settings.further_group());
@@ -83,6 +86,7 @@ std::optional<std::u16string> without_groups(View whole, View group, size_t furt
 // "1.234,50" as "1234.50"
 std::optional<std::u16string> read_digits(View text) {
   if (std::ranges::none_of(text, is_digit)) return {};
+  // With the user's separators. Where groups have two digits, those of three are understood as well.
   const Separators own;
   const size_t end = text.find(own.point);
   const View fraction = end == View::npos ? View() : text.substr(end + own.point.size());
@@ -93,7 +97,7 @@ std::optional<std::u16string> read_digits(View text) {
     return *whole + u'.' + std::u16string(fraction);
   }
 
-  // A plain number, unless its point could stand for thousands.
+  // With the point of programs, unless that could stand for thousands, as in "1.234".
   const size_t point = text.find(u'.');
   if (point == View::npos) return {};
   if (!all_digits(text.substr(0, point)) || !all_digits(text.substr(point + 1))) return {};
@@ -102,9 +106,11 @@ std::optional<std::u16string> read_digits(View text) {
   return std::u16string(text);
 }
 
-// What a section has around its digits, and between them.
+// The characters that a section of a format has around its digits and between them: units, brackets, signs.
 struct Surroundings {
-  std::u16string before, between, behind;
+  std::u16string before;
+  std::u16string between;
+  std::u16string behind;
   bool has_digits = false;
   explicit Surroundings(const Section& section) {
     for (const Item& item : section.items) {
@@ -123,13 +129,15 @@ struct Surroundings {
   }
   bool operator==(const Surroundings&) const = default;
 
+  // Whether the text has all of them, and something inside.
   bool surround(View text) const {
-    return text.size() > before.size() + behind.size() && text.starts_with(before) && text.ends_with(behind);
+    if (text.size() <= before.size() + behind.size()) return false;
+    return text.starts_with(before) && text.ends_with(behind);
   }
   View inside(View text) const {
     return trimmed(text.substr(before.size(), text.size() - before.size() - behind.size()));
   }
-  // Units may be left out.
+  // The text without those that it has; people may leave out units.
   View without(View text) const {
     if (!before.empty() && text.starts_with(before)) text = trimmed(text.substr(before.size()));
     if (!behind.empty() && text.ends_with(behind)) text = trimmed(text.substr(0, text.size() - behind.size()));
@@ -147,20 +155,22 @@ bool take_sign(View& text, bool& negative) {
   return true;
 }
 
-// Digits with an exponent, perhaps, in the form that all programs read. What a format has between its digits may stand
-// there.
+// Reads digits that may have an exponent, and answers in the form that all programs read. The characters that a format
+// has between its digits may stand between these, too. Each percent sign of the format divides by 100.
 std::optional<std::u16string> read_unsigned(View text, const Surroundings& around, int percents) {
   if (begins_with_sign(text)) return {};
   const auto is_between = [&](char16_t c) { return around.between.find(c) != View::npos; };
   int64_t exponent = 0;
   const size_t e = text.find_first_of(u"eE");
   if (e != View::npos && !is_between(text[e])) {
-    const View number = text.substr(e + 1);
-    const View unsigned_number = number.substr(begins_with_sign(number) ? 1 : 0);
-    if (unsigned_number.empty() || number.size() > 5 || !all_digits(unsigned_number)) return {};
-    exponent = parse_longlong(number);
+    const View typed = text.substr(e + 1);
+    const View typed_digits = begins_with_sign(typed) ? typed.substr(1) : typed;
+    if (typed_digits.empty() || !all_digits(typed_digits)) return {};
+    if (typed.size() > 5) return {};
+    exponent = parse_longlong(typed);
     text = text.substr(0, e);
   }
+
   std::u16string digits(text);
   std::erase_if(digits, is_between);
   std::optional<std::u16string> read = read_digits(digits);
@@ -169,9 +179,9 @@ std::optional<std::u16string> read_unsigned(View text, const Surroundings& aroun
   return read;
 }
 
-// Sections without digits are words: "free" for 0, "none" for a null.
+// Sections without digits are words: "free" for 0, "none" for a null. A word that several sections have means 0.
 std::optional<std::u16string> read_word(View text, const std::vector<Section>& sections) {
-  constexpr View values[] = {u"1", u"-1", u"0", u""};
+  constexpr View values[] = {u"1", u"-1", u"0", u""};  // what each section stands for, in their order
   for (const size_t index : {2, 0, 1, 3}) {
     if (index >= sections.size()) continue;
     const Surroundings words(sections[index]);
@@ -181,7 +191,7 @@ std::optional<std::u16string> read_word(View text, const std::vector<Section>& s
   return {};
 }
 
-// In the form of any of the format's sections. What a section has around its digits may be left out.
+// Reads a number in the form of any of the format's sections, with or without the characters around its digits.
 std::optional<std::u16string> read_number(View text, const DisplayFormat& format) {
   static const std::vector<Section> general(1);
   const std::vector<Section>& sections = format.picture ? format.picture->sections : general;
@@ -192,6 +202,8 @@ std::optional<std::u16string> read_number(View text, const DisplayFormat& format
     if (!is_zero) read->insert(0, 1, u'-');
     return read;
   };
+
+  // What only negative numbers have around them, such as brackets, is their sign.
   const Surroundings positive(sections[0]);
   if (sections.size() > 1) {
     const Surroundings negative(sections[1]);
@@ -241,7 +253,7 @@ struct Digits {
     return number;
   }
 
-  // Without an exponent.
+  // The number without an exponent, but with as many zeros as that takes.
   std::u16string plain(View point) const {
     if (digits.empty()) return u"0";
     if (exponent >= 0) return digits + std::u16string(size_t(exponent), u'0');
@@ -252,10 +264,11 @@ struct Digits {
   }
 };
 
-// Mostly the digits alone, which nearly all formats read. Where one has signs or digits among its own characters, the
-// sign or those characters go with them; where it has the point there, an exponent stands for the point.
+// An edit mostly shows the digits alone, which nearly all formats read. If a format has signs or digits among its own
+// characters, the number needs its sign or those characters; if the format has a point there, an exponent replaces the
+// number's point.
 std::u16string number_to_edit(View value, const DisplayFormat& format) {
-  constexpr int64_t most_zeros = 40;  // that somebody might look through
+  constexpr int64_t most_zeros = 40;  // nobody would look through more
   const std::optional<Digits> wanted = Digits::of(value);
   if (!wanted) return std::u16string(value);
   const Section section = format.picture ? format.picture->sections[0] : Section();
@@ -263,17 +276,20 @@ std::u16string number_to_edit(View value, const DisplayFormat& format) {
   Digits number = *wanted;
   if (!number.digits.empty()) number.exponent += 2 * section.percents;
 
+  // The two spellings of the digits. A value that has no exponent is taken as it stands, so that 12.50 keeps its zero.
   const std::u16string& point = display_settings().decimal_separator;
   const bool has_exponent = value.find_first_of(u"eE") != View::npos;
   std::u16string plain = number.plain(point);
-  if (percent.empty() && !has_exponent) {  // 12.50 keeps its zero
-    plain = value.substr(number.negative);
+  if (percent.empty() && !has_exponent) {
+    plain = value.substr(number.negative ? 1 : 0);
     const size_t at = plain.find(u'.');
     if (at != plain.npos) plain.replace(at, 1, point);
   }
   const Surroundings own(section);
   const char16_t letter = own.between.find(u'E') == View::npos ? u'E' : u'e';
   const std::u16string scientific = number.digits + letter + longlong_text(number.exponent);
+
+  // The first text that reads back as this value, from the simplest on.
   const bool is_short = std::abs(number.exponent) <= most_zeros;
   const std::u16string usual_sign = number.negative ? u"-" : u"";
   const std::u16string any_sign = number.negative ? u"-" : u"+";
@@ -305,7 +321,7 @@ size_t most_digits(Is part) {
   return 2;
 }
 
-// How many digits the format shows.
+// How many digits the format shows of a part that is a number.
 size_t shown_digits(const Item& item) {
   if (item.is == Is::fraction) return item.count;
   if (item.is == Is::year) return item.count > 2 ? 4 : 2;
@@ -317,7 +333,7 @@ class Moment {
  public:
   explicit Moment(View text) : text_(text) {}
 
-  // Reads the items one after the other.
+  // Reads the items of a format one after the other. False when the text doesn't follow them.
   bool read(std::span<const Item> items) {
     for (size_t i = 0; i < items.size(); ++i) {
       const Item& item = items[i];
@@ -328,6 +344,7 @@ class Moment {
     }
     return true;
   }
+  // Whether nothing is left to read.
   bool done() {
     skip_blanks();
     return at_ == text_.size();
@@ -339,10 +356,11 @@ class Moment {
       if (shown) hour_ = minute_ = second_ = micro_ = 0;
       return true;
     }
-    const bool has_letter = text_[at_] == u'T';
+    const bool has_letter = text_[at_] == u'T';  // as in "2027-04-05T10:15"
     if (!has_letter && text_[at_ - 1] != u' ') return false;
     DateTime time;
-    if (!datetime_parse(time, text_.substr(at_ + has_letter), DateKind::time)) return false;
+    const View typed_time = text_.substr(has_letter ? at_ + 1 : at_);
+    if (!datetime_parse(time, typed_time, DateKind::time)) return false;
     hour_ = time.hour;
     minute_ = time.minute;
     second_ = time.second;
@@ -351,14 +369,16 @@ class Moment {
     return true;
   }
 
-  // False when there is no such moment, or no date where one is needed.
+  // Puts together what has been read. False when there is no such moment, or no date where one is needed.
   bool value(DateTime& result, Typed kind, const std::optional<DateTime>& before) const {
     const bool has_date = year_ != missing || month_ != missing || before;
     if (kind != Typed::time && !has_date) return false;
     int hour = hour_;
     if (half_ > 0) {
+      constexpr int no_hour = 24;  // no day has it, so that "13 PM" is refused below
       const bool is_on_clock = hour >= 1 && hour <= 12;
-      hour = is_on_clock ? hour % 12 + 12 * (half_ - 1) : 24;  // which no day has
+      const int half_begins = half_ == 2 ? 12 : 0;
+      hour = is_on_clock ? hour % 12 + half_begins : no_hour;
     }
     int year = year_;
     if (short_year_) {
@@ -374,7 +394,7 @@ class Moment {
     while (at_ < text_.size() && text_[at_] == u' ') ++at_;
   }
 
-  // Blanks may be left out, and what stands at the end.
+  // A text of the format's own. Its blanks may be left out, and so may all of it at the end of what was typed.
   bool literal(View text) {
     for (const char16_t c : usual_characters(text)) {
       skip_blanks();
@@ -385,6 +405,7 @@ class Moment {
     return true;
   }
 
+  // One part of the moment, as a name or in digits.
   bool part(const Item& item, bool is_joined) {
     static const DisplaySettings english;
     skip_blanks();
@@ -419,7 +440,7 @@ class Moment {
       case Is::hour: hour_ = number; return true;
       case Is::minute: minute_ = number; return true;
       case Is::second: second_ = number; return true;
-      default:
+      default:  // of the fraction ".5", the 5 stands for 500000 microseconds
         for (size_t i = digits; i < 6; ++i) number *= 10;
         micro_ = number;
         return true;
@@ -429,8 +450,13 @@ class Moment {
   // AM or PM, in the country's words or in English.
   bool half(const DisplaySettings& settings) {
     const View rest = text_.substr(at_);
-    const std::pair<View, int> names[] = {{settings.am, 1}, {settings.pm, 2}, {u"am", 1},
-                                          {u"pm", 2},       {u"a", 1},        {u"p", 2}};
+    // clang-format off
+    const std::pair<View, int> names[] = {
+        {settings.am, 1}, {settings.pm, 2},
+        {u"am", 1},       {u"pm", 2},
+        {u"a", 1},        {u"p", 2},
+    };
+    // clang-format on
     for (const auto& [shown, number] : names) {
       const std::u16string name = usual_characters(shown);  // Spanish has a blank of its own within "p. m."
       if (name.empty() || !same_word(rest.substr(0, name.size()), name)) continue;
@@ -441,7 +467,7 @@ class Moment {
     return false;
   }
 
-  // The number, from 1, of the longest name that stands here.
+  // Reads the longest of the names that stands here, and answers its number from 1; 0 if there is none.
   template <size_t N>
   int name(std::initializer_list<const std::array<std::u16string, N>*> lists) {
     const View rest = text_.substr(at_);
@@ -469,11 +495,12 @@ class Moment {
   int minute_ = missing;
   int second_ = missing;
   int micro_ = missing;
-  int half_ = 0;                // 1 before noon, 2 behind it
+  int half_ = 0;                // 1 for AM, 2 for PM, 0 when neither has been read
   bool short_year_ = false;     // the year has been typed with two digits
-  bool keeps_century_ = false;  // the format shows no more of it
+  bool keeps_century_ = false;  // the format shows years with two digits
 };
 
+// The parts of a format for dates and times; none if the format is wrong.
 std::vector<Item> items_of(View format) {
   const auto compiled = compile_datetime_format(format);
   if (compiled && compiled->picture) return compiled->picture->sections[0].items;
@@ -526,12 +553,15 @@ DateKind kind_of(Typed kind) {
   return DateKind::datetime;
 }
 
-// In the format's own order, then in those that can't be mistaken for it.
+// Reads a date, a time or both: first in the format's own order, then in those that can't be mistaken for it.
+// `before_text` is the value that the typed one replaces.
 bool read_moment(DateTime& result, View text, const DisplayFormat& format, Typed kind, View before_text) {
   DateTime known;
   std::optional<DateTime> before;
   if (datetime_parse(known, before_text, kind_of(kind), DateOrder::year_first)) before = datetime_normal(known);
   const std::vector<Item> items = format.picture ? format.picture->sections[0].items : items_of(usual_format(kind));
+
+  // Whether the text is a moment of this form, with nothing behind it.
   const bool shows_time = std::ranges::any_of(items, is_of_time);
   const auto reads = [&](std::span<const Item> wanted, bool time_follows) {
     Moment moment(text);
@@ -541,18 +571,24 @@ bool read_moment(DateTime& result, View text, const DisplayFormat& format, Typed
   };
   if (reads(items, false)) return true;
   if (kind != Typed::time) {
+    // The date alone, and the date without its weekday.
     const std::vector<Item> plain = without_weekday(items);
-    if (reads(date_part(items), true) || reads(date_part(plain), true)) return true;
+    if (reads(date_part(items), true)) return true;
+    if (reads(date_part(plain), true)) return true;
+
+    // The country's short date, unless the format shows day and month the other way round.
     const std::vector<Item> country = items_of(u"[SHORTDATE]");
     const std::optional<bool> shown_order = day_first(items);
     const bool is_same_order = !shown_order || shown_order == day_first(country);
     if (is_same_order && reads(country, true)) return true;
+
+    // Four digits and a dash can only begin an ISO date.
     if (text.find(u'-') == 4 && reads(items_of(u"yyyy-mm-dd"), true)) return true;
   }
   return datetime_parse(result, text, kind_of(kind), DateOrder::year_first);
 }
 
-// In the form that all programs read.
+// A date, a time or both in the form that all programs read.
 std::u16string write_moment(const DateTime& v, Typed kind) {
   std::u16string text;
   if (kind != Typed::time) text = format_text(u"%04d-%02d-%02d", v.year + 1900, v.month + 1, v.day);
@@ -563,7 +599,8 @@ std::u16string write_moment(const DateTime& v, Typed kind) {
   return text;
 }
 
-// As the format shows it, if that can be typed: without long names, and so that it reads back as the same moment.
+// An edit shows a moment as its format does, if people can type that (it has no long names) and it reads back as the
+// same moment. Else the edit has the country's usual form.
 std::u16string moment_to_edit(View value, const DisplayFormat& format, Typed kind) {
   DateTime moment;
   if (!datetime_parse(moment, value, kind_of(kind), DateOrder::year_first)) return std::u16string(value);
@@ -580,7 +617,7 @@ std::u16string moment_to_edit(View value, const DisplayFormat& format, Typed kin
   return std::u16string(value);
 }
 
-// Marks that only tell in which direction text runs.
+// Some characters only tell in which direction text runs, and can't be seen.
 bool is_direction_mark(char16_t c) {
   if (c == 0x200E || c == 0x200F || c == 0x061C) return true;
   return (c >= 0x202A && c <= 0x202E) || (c >= 0x2066 && c <= 0x2069);
@@ -603,9 +640,11 @@ constexpr LookAlike look_alikes[] = {
 }  // namespace
 
 char16_t usual_digit(char16_t c) {
-  if (c < 0x0660) return c;
-  for (const char16_t zero : zeros)
-    if (c >= zero && c < zero + 10) return char16_t(u'0' + (c - zero));
+  if (c < zeros[0]) return c;
+  for (const char16_t zero : zeros) {
+    const bool is_digit_of_script = c >= zero && c < zero + 10;
+    if (is_digit_of_script) return char16_t(u'0' + (c - zero));
+  }
   return c;
 }
 
@@ -614,17 +653,21 @@ std::u16string usual_characters(View text) {
   for (const char16_t given : text) {
     if (is_direction_mark(given)) continue;
     char16_t c = usual_digit(given);
-    if (c >= 0xFF01 && c <= 0xFF5E) c = char16_t(c - 0xFEE0);  // as wide as ideographs
-    const auto stands_for = [c](const LookAlike& known) { return c >= known.first && c <= known.last; };
-    const LookAlike* const known = std::ranges::find_if(look_alikes, stands_for);
-    result += known == std::end(look_alikes) ? c : known->usual;
+    if (c >= 0xFF01 && c <= 0xFF5E) c = char16_t(c - 0xFEE0);  // ASCII as wide as ideographs
+    for (const LookAlike& known : look_alikes) {
+      if (c < known.first || c > known.last) continue;
+      c = known.usual;
+      break;
+    }
+    result += c;
   }
   return result;
 }
 
 int full_year(int two_digits, std::optional<int> before) {
-  if (!before) return two_digits + (two_digits < 50 ? 2000 : 1900);
-  const int year = *before - *before % 100 + two_digits;
+  if (!before) return two_digits < 50 ? 2000 + two_digits : 1900 + two_digits;
+  const int century = *before - *before % 100;
+  const int year = century + two_digits;
   if (year > *before + 50) return year - 100;
   if (year < *before - 50) return year + 100;
   return year;
@@ -638,11 +681,14 @@ bool complete_moment(DateTime& result, std::array<int, 7> parts, const std::opti
                                         old.second,      int(old.microseconds)};
   const bool has_date = std::any_of(parts.begin(), parts.begin() + hour, [](int part) { return part >= 0; });
   const std::array<int, 7> first = {has_date ? now.year + 1900 : 1900, 1, 1, 0, 0, 0, 0};
-  bool as_before = before.has_value();  // as long as nothing larger has changed
+
+  // From the largest part to the smallest: a part that is missing stays as it was until a larger one has changed. The
+  // time doesn't depend on the date.
+  bool as_before = before.has_value();
   for (size_t i = 0; i < parts.size(); ++i) {
     if (i == hour) as_before = before.has_value();
     if (parts[i] < 0) parts[i] = as_before ? old_parts[i] : first[i];
-    as_before = as_before && parts[i] == old_parts[i];
+    if (parts[i] != old_parts[i]) as_before = false;
   }
   return std::apply([&](auto... part) { return datetime_set(result, part...); }, parts);
 }
@@ -651,12 +697,14 @@ std::u16string read_typed_text(View text, const DisplayFormat& format) {
   if (!format.picture) return std::u16string(text);
   const std::vector<Item>& items = format.picture->sections[0].items;
   auto places = size_t(std::ranges::count_if(items, [](const Item& item) { return item.is != Is::text; }));
-  size_t own = 0;  // characters of the format's
-  for (const Item& item : items) own += item.text.size();
-  if (text.size() < own) return std::u16string(text);
+  size_t format_size = 0;  // the characters that the format brings itself
+  for (const Item& item : items) format_size += item.text.size();
+  if (text.size() < format_size) return std::u16string(text);
+
+  // The characters in the places for them.
   std::u16string value;
   size_t at = 0;
-  size_t left = text.size() - own;
+  size_t left = text.size() - format_size;
   for (const Item& item : items) {
     if (item.is == Is::text) {
       at += item.text.size();
@@ -668,6 +716,8 @@ std::u16string read_typed_text(View text, const DisplayFormat& format) {
     at += size;
     left -= size;
   }
+
+  // Somebody may have typed the value without the format's characters, or with others.
   std::u16string shown;
   format_string(shown, format, value);
   if (shown == text) return value;
@@ -679,8 +729,11 @@ std::optional<std::u16string> read_typed(View text, const DisplayFormat& format,
   if (kind == Typed::number) return read_number(with_own_separators(plain), format);
   DateTime moment;
   if (read_moment(moment, plain, format, kind, before)) return write_moment(moment, kind);
-  const bool has_null = format.picture && format.picture->sections.size() > 1;
-  if (has_null && !plain.empty() && plain == Surroundings(format.picture->sections[1]).before) return u"";
+
+  // The second section, if there is one, is the text for a null.
+  const bool shows_null = format.picture && format.picture->sections.size() > 1;
+  if (!shows_null || plain.empty()) return std::nullopt;
+  if (plain == Surroundings(format.picture->sections[1]).before) return u"";
   return std::nullopt;
 }
 

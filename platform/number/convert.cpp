@@ -14,8 +14,8 @@ namespace {
 
 constexpr int text_size = 40;  // a sign, "0.", 30 digits
 
-// With all places; answers the length. The digits are written in two halves, since one division of 128 bits is quicker
-// than many.
+// Writes a decimal with all its places, and answers the length. The digits are written in two halves, since one
+// division of 128 bits is quicker than many.
 int write(const Decimal& value, char (&text)[text_size]) {
   char digits[text_size];
   uint64_t low = 0;
@@ -30,6 +30,8 @@ int write(const Decimal& value, char (&text)[text_size]) {
   } else {
     end = std::to_chars(digits, digits + 20, low).ptr;
   }
+
+  // Now the sign, the digits before the point or a 0, and those behind it, with zeros in front if there are too few.
   const int count = int(end - digits);
   const int places = std::min(value.places(), max_decimal_places);
   char* to = text;
@@ -79,7 +81,7 @@ struct NumberReader {
     return at == end;
   }
 
-  // `place` is 1 behind the point, else 0.
+  // `place` is 1 behind the point, else 0. Digits that are dropped before the point count as negative places.
   bool read_digits(int place) {
     const Char* begin = at;
     for (; digit(); ++at) {
@@ -104,6 +106,7 @@ struct NumberReader {
   }
 };
 
+// False, and a 0, when the text is no number or one with too many digits before the point.
 template <class Char>
 bool parse(Decimal& result, std::basic_string_view<Char> text) {
   result = {};
@@ -116,7 +119,8 @@ bool parse(Decimal& result, std::basic_string_view<Char> text) {
   return detail::dec_finish(result, reader.negative, 0, Wide::product(reader.digits, powers[-reader.places]));
 }
 
-// A quotient of two exactly held numbers is the nearest one; the rest go by their text.
+// If both the digits and the power of ten are exact in floating point, their quotient is the nearest number. All other
+// decimals go by their text.
 template <class Real, int exact_power>
 Real to_real(const Decimal& value) {
   static constexpr auto exact = [] {
@@ -136,7 +140,7 @@ Real to_real(const Decimal& value) {
   return result;
 }
 
-// The shortest text that reads back as the same number is the one people mean.
+// Of all decimals near a floating number, people mean the one with the shortest text that reads back as the number.
 template <class Real>
 bool from_real(Decimal& result, Real value) {
   char text[64];

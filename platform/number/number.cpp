@@ -14,10 +14,11 @@ namespace {
 
 constexpr int digit_limit = 28;
 
-// What is left of a decimal from outside that nobody checked stays within the tables.
+// Nobody may have checked a decimal from outside; its places must still stay within the tables.
 int safe_places(const Decimal& value) { return std::min(value.places(), max_decimal_places); }
 
-// The number of digits, 0 for 0; every power of ten up to 10^38 is in the table.
+// The number of digits, 0 for 0. A bit is 1233 / 4096 of a digit (the logarithm of 2), which guesses right or one too
+// few; the table of powers tells which.
 int count_digits(uint128 value) {
   const int bits = value >> 64 ? 64 + std::bit_width(uint64_t(value >> 64)) : std::bit_width(uint64_t(value));
   const int guess = bits * 1233 >> 12;
@@ -45,7 +46,8 @@ bool ends_in_zero(uint128 digits) {
   return (low & 1) == 0 && (low % 5 + high % 5) % 5 == 0;
 }
 
-// Drops the zeros at the end of a quotient that are more than the operands ask for.
+// Drops the zeros at the end of a quotient that are more than the operands ask for: 16 at once, then 8, 4, 2 and 1.
+// Whether the low bits are zero is asked first, since it costs less than a division.
 Decimal without_zeros(bool negative, int places, uint128 digits, int wanted) {
   if (places <= wanted || !ends_in_zero(digits)) return Decimal::make(negative, places, digits);
   uint64_t rest = 0;
@@ -67,7 +69,7 @@ Decimal without_zeros(bool negative, int places, uint128 digits, int wanted) {
   return from_word(negative, places, word);
 }
 
-// The same when there are at most four too many.
+// Like without_zeros, for quotients with at most four zeros too many.
 Decimal without_few_zeros(bool negative, int places, uint64_t digits, int wanted) {
   const auto drop = [&](int zeros, uint64_t power) {
     if (places - zeros < wanted || digits % power != 0) return;
@@ -85,6 +87,8 @@ bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
   const int places = std::max(safe_places(a), safe_places(b));
   const int a_power = places - safe_places(a);
   const int b_power = places - safe_places(b);
+
+  // Nearly all amounts fit into a word each, and most sums as well.
   if (is_word(a) && is_word(b) && a_power + b_power < 19) {
     const uint128 x = uint128(word_of(a)) * uint64_t(powers[a_power]);
     const uint128 y = uint128(word_of(b)) * uint64_t(powers[b_power]);
@@ -100,6 +104,7 @@ bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
       return true;
     }
   }
+
   const Wide x = Wide::product(a.digits(), powers[a_power]);
   const Wide y = Wide::product(b.digits(), powers[b_power]);
   if (a.negative() == b_negative) return dec_finish(result, b_negative, places, x + y);
@@ -107,7 +112,7 @@ bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
   return dec_finish(result, a.negative(), places, x - y);
 }
 
-// By squares: a power of two of the base for each bit of the exponent.
+// A whole power by repeated squares: each bit of the exponent that is set multiplies by the square it stands for.
 bool whole_power(Decimal& result, Decimal base, uint64_t exponent) {
   result = dec_from_longlong(1);
   while (true) {
@@ -119,7 +124,7 @@ bool whole_power(Decimal& result, Decimal base, uint64_t exponent) {
   }
 }
 
-// The processor's widest floating numbers have 19 digits.
+// Powers with a fraction are calculated in the processor's widest floating numbers, which have 19 digits.
 bool real_power(Decimal& result, const Decimal& a, const Decimal& b) {
   const auto wide = [](const Decimal& value) {
     const std::string text = dec_to_ascii(value);
@@ -141,8 +146,8 @@ bool dec_valid(const Decimal& value) {
 
 namespace detail {
 
-// Rounds once, to as many digits as a decimal has. How many the value has is first guessed from its bits, perhaps one
-// too few; and rounding up may make one more.
+// Rounds once, to as many digits as a decimal has. The number of digits is first guessed from the bits, perhaps one too
+// few; then a digit more is dropped. Rounding up may make one more as well.
 bool dec_finish(Decimal& result, bool negative, int places, Wide value) {
   const int least_digits = ((value.bits() - 1) * 1233 >> 12) + 1;
   int drop = std::max({0, places - max_decimal_places, least_digits - digit_limit});
@@ -184,8 +189,10 @@ int dec_compare_any(const Decimal& a, const Decimal& b) {
   const int b_sign = sign_of(b);
   if (a_sign != b_sign) return a_sign < b_sign ? -1 : 1;
   if (!a_sign) return 0;
+
+  // Zeros are appended to the one with fewer places; in a word if there is room, as for a price and a whole number.
   const int more = safe_places(a) - safe_places(b);
-  if (is_word(a) && is_word(b) && std::abs(more) < 19) {  // as a price and a whole number
+  if (is_word(a) && is_word(b) && std::abs(more) < 19) {
     const uint128 x = uint128(word_of(a)) * (more < 0 ? uint64_t(powers[-more]) : 1);
     const uint128 y = uint128(word_of(b)) * (more > 0 ? uint64_t(powers[more]) : 1);
     return ((x > y) - (x < y)) * a_sign;
@@ -197,7 +204,8 @@ int dec_compare_any(const Decimal& a, const Decimal& b) {
   return 1;
 }
 
-// Mostly one division of a word will do. Zeros are appended only as far as there is room.
+// Brings a decimal to a number of places; without `half_up` the digits are cut. Mostly one division of a word will do.
+// Zeros are appended only as far as there is room.
 bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_up) {
   if (places < 0 || places > max_decimal_places) return overflow(result);
   const int drop = safe_places(value) - places;
@@ -236,7 +244,7 @@ bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_
 
 }  // namespace detail
 
-// To 28 digits, without the zeros at the end that the operands' places don't ask for.
+// The quotient has up to 28 digits, but no zeros at the end that the operands' places don't ask for.
 bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
   const uint128 divisor = b.digits();
   const uint128 digits = a.digits();
@@ -244,7 +252,8 @@ bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
   const bool negative = a.negative() != b.negative();
   const int places = safe_places(a) - safe_places(b);
   const int wanted = std::max(places, 0);
-  // Most quotients in a business are short.
+
+  // Most quotients in a business are short: four more digits are enough for them, and one division of words.
   constexpr int few = 4;
   const bool has_few_places = places + few >= wanted && places + few <= max_decimal_places;
   if (has_few_places && digits < uint64_t(1) << 50 && uint64_t(divisor) == divisor) {
@@ -258,7 +267,8 @@ bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
     result = Decimal::make(false, wanted, 0);
     return true;
   }
-  // Enough digits for 28 in the quotient.
+
+  // The dividend gets as many zeros as make 28 digits in the quotient.
   const int longer = count_digits(divisor) - count_digits(digits);
   const bool starts_higher = longer < 0 ? digits >= divisor * powers[-longer] : digits * powers[longer] >= divisor;
   const int more = std::min(digit_limit + longer - starts_higher, max_decimal_places - places);
@@ -273,7 +283,7 @@ bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
   return true;
 }
 
-// In steps of nine digits, so that nothing outgrows 128 bits.
+// The remainder, found in steps of nine digits, so that nothing outgrows 128 bits.
 bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b) {
   const uint128 divisor = b.digits();
   if (divisor == 0) return overflow(result);
@@ -297,7 +307,8 @@ bool dec_pow(Decimal& result, const Decimal& a, const Decimal& b) {
   const Decimal one = dec_from_longlong(1);
   const Decimal base = a;
   if (whole >= 0) return whole_power(result, base, uint64_t(whole));
-  // The base is turned round where that makes it larger, since small numbers lose digits.
+
+  // Of a base and its reciprocal, the larger one is multiplied, since small numbers lose digits.
   const uint64_t exponent = 0 - uint64_t(whole);
   if (dec_compare(dec_abs(base), one) < 0) return dec_div(result, one, base) && whole_power(result, result, exponent);
   if (!whole_power(result, base, exponent)) return true;  // close to 0

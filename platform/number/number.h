@@ -49,12 +49,12 @@ inline uint128 packed(const Decimal& value) { return uint128(value.tail) << 64 |
 inline Decimal unpacked(uint128 value) { return {uint64_t(value), uint64_t(value >> 64)}; }
 constexpr uint128 packed_digits = ~uint128(0xFFFF'FFFF);
 
-// Both below 2^62, with the same sign and places, as nearly all amounts are that somebody adds. Then the sum of what
-// they are packed in is their sum.
+// Whether both are below 2^62, with the same sign and places, as nearly all amounts are that somebody adds. Then the
+// sum of the packed numbers is the packed sum.
 inline bool alike(const Decimal& a, const Decimal& b) {
   return uint32_t(a.head) == uint32_t(b.head) && (a.head & 0x7FFF) == 0 && (a.tail | b.tail) >> 30 == 0;
 }
-// These two answer false when it isn't that simple, and nothing has been done.
+// The quick ways to add and subtract. False, and nothing done, when the operands aren't alike.
 inline bool add_alike(Decimal& result, const Decimal& a, const Decimal& b) {
   if (!alike(a, b)) return false;
   result = unpacked(packed(a) + (packed(b) & packed_digits));
@@ -77,6 +77,7 @@ inline bool dec_sub(Decimal& result, const Decimal& a, const Decimal& b) {
   return detail::subtract_alike(result, a, b) || detail::dec_sub_any(result, a, b);
 }
 inline bool dec_mul(Decimal& result, const Decimal& a, const Decimal& b) {
+  // The quick way is for operands of a word each, as nearly all are, and a product that needn't be rounded.
   constexpr uint64_t limit = uint64_t(max_decimal_digits >> 64);
   const uint128 product = uint128(a.tail << 32 | a.head >> 32) * (b.tail << 32 | b.head >> 32);
   const int places = a.places() + b.places();
@@ -91,7 +92,8 @@ bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b);  // with the 
 // Exact to 28 digits for whole exponents, to about 18 for others. False also where there is no real result.
 bool dec_pow(Decimal& result, const Decimal& a, const Decimal& b);
 
-// To exactly this number of places, zeros appended as far as there is room; false unless it is 0 to 30.
+// Rounds or cuts to exactly this number of places. Zeros are appended as far as there is room. False unless the number
+// is 0 to 30.
 inline bool dec_round(Decimal& result, const Decimal& value, int places) {
   if (value.places() != places) return detail::dec_round_any(result, value, places, true);
   result = value;

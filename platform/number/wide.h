@@ -28,12 +28,14 @@ inline uint64_t divide_word(uint64_t high, uint64_t low, uint64_t divisor, uint6
 #endif
 }
 
+// A whole division by a word, in two steps of the processor's instruction.
 inline uint128 divide(uint128 value, uint64_t divisor, uint64_t& rest) {
   const uint64_t high = uint64_t(value >> 64);
   const uint64_t quotient = high / divisor;
   return uint128(quotient) << 64 | divide_word(high % divisor, uint64_t(value), divisor, rest);
 }
 
+// A number of 256 bits, with as much arithmetic as decimals need.
 struct Wide {
   std::array<uint64_t, 4> words{};  // the lowest first
 
@@ -84,7 +86,7 @@ struct Wide {
     return result;
   }
 
-  // Answers the remainder.
+  // Divides this number, and answers the remainder.
   uint64_t divide_by(uint64_t divisor) {
     uint64_t rest = 0;
     int i = 3;
@@ -93,7 +95,7 @@ struct Wide {
     return rest;
   }
 
-  // For a quotient below 2^128.
+  // The quotient, which must be below 2^128, and the remainder.
   uint128 divided_by(uint128 divisor, uint128& rest) const {
     if (const uint64_t small = uint64_t(divisor); small == divisor) {
       uint64_t left = words[2];

@@ -26,7 +26,8 @@ uint64_t load(const char16_t* text) {
   return word;
 }
 
-uint64_t load_rest(const char16_t* text, size_t count) {  // count < 4
+// The last units of a text, fewer than four, and zeros.
+uint64_t load_rest(const char16_t* text, size_t count) {
   uint64_t word = 0;
   if (count) std::memcpy(&word, text, count * sizeof *text);
   return word;
@@ -59,8 +60,11 @@ void convert_in_place(char16_t* at, size_t count) {
   std::memcpy(at, &word, count * sizeof *at);
 }
 
-// The partner of a letter, unless that lies in ASCII or outside the 16-bit range.
-char16_t partner(char16_t c, UChar32 other) { return other < 0x80 || other > 0xFFFF ? c : char16_t(other); }
+// The partner of a letter in the other case, unless that lies in ASCII or outside the 16-bit range.
+char16_t partner(char16_t c, UChar32 other) {
+  if (other < 0x80 || other > 0xFFFF) return c;
+  return char16_t(other);
+}
 
 }  // namespace
 
@@ -88,6 +92,7 @@ bool is_right_to_left(char16_t c) {
   return direction == U_RIGHT_TO_LEFT || direction == U_RIGHT_TO_LEFT_ARABIC;
 }
 
+// Names are compared all the time, so this goes by words of four units; equal words needn't be converted.
 bool same_name(std::u16string_view a, std::u16string_view b) {
   if (a.size() != b.size()) return false;
   const char16_t* x = a.data();
@@ -113,6 +118,7 @@ int compare_names(std::u16string_view a, std::u16string_view b) {
   return 1;
 }
 
+// The same for all cases of a name.
 size_t hash_name(std::u16string_view name) {
   uint64_t hash = name.size();
   auto mix = [&](uint64_t word) {

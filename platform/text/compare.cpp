@@ -44,6 +44,7 @@ Collator open_collator(const std::string& language, UCollationStrength strength)
 
 constexpr char16_t latin_end = 0x180;
 
+// How a language sorts: ICU's collators, and the table that mostly does without them.
 struct Language {
   explicit Language(const std::string& name)
       : full(open_collator(name, UCOL_TERTIARY)), nocase(open_collator(name, UCOL_SECONDARY)) {
@@ -51,12 +52,13 @@ struct Language {
     lower_first = compare(full.get(), u"a", u"A") == UCOL_LESS ? -1 : 1;
   }
 
-  Collator full, nocase;
+  Collator full;
+  Collator nocase;
   // The place of each character, the same for all cases and accents of a letter. 0 for one that can't be judged alone:
   // it has no weight, counts as two letters, or the language sorts it together with the character before it, as Danish
   // does with "aa".
   uint8_t rank[latin_end] = {};
-  int lower_first;
+  int lower_first;  // -1 when "a" comes before "A", else 1
 
  private:
   void rank_letters(const UCollator* primary);
@@ -69,6 +71,8 @@ void Language::rank_letters(const UCollator* primary) {
   std::iota(order, std::end(order), u'\0');
   auto sign = [&](const char16_t& a, const char16_t& b) { return compare(primary, {&a, 1}, {&b, 1}); };
   auto less = [&](const char16_t& a, const char16_t& b) { return sign(a, b) == UCOL_LESS; };
+
+  // ASCII characters in their order; those that the language doesn't tell apart have one place.
   std::stable_sort(order, std::end(order), less);
   uint8_t place = 1;
   for (int i = 0; i < 128; ++i) {
@@ -76,7 +80,8 @@ void Language::rank_letters(const UCollator* primary) {
     if (i > 0 && less(order[i - 1], c)) ++place;
     if (compare(primary, {&c, 1}, u"") != UCOL_EQUAL) rank[c] = place;
   }
-  // ASCII characters of one place that are no two cases of a letter: the collator alone knows how they differ.
+
+  // Two ASCII characters of one place that aren't the two cases of a letter: only the collator knows how they differ.
   for (char16_t a = 0; a < 128; ++a) {
     for (char16_t b = 0; b < a; ++b) {
       const bool is_one_letter = to_lower(a) == to_lower(b);
@@ -85,6 +90,8 @@ void Language::rank_letters(const UCollator* primary) {
       rank[b] = 0;
     }
   }
+
+  // Letters with accents have the place of the plain letter.
   for (char16_t c = 128; c < latin_end; ++c) {
     const char16_t* plain = std::lower_bound(order, std::end(order), c, less);
     if (plain != std::end(order) && sign(*plain, c) == UCOL_EQUAL) rank[c] = rank[*plain];
@@ -111,7 +118,7 @@ void Language::drop_joined(const UCollator* collator) {
   }
 }
 
-// ---- The language in use. One that was replaced stays alive, since another thread may be comparing with it.
+// ---- The language in use. A language that was replaced stays alive, since another thread may be comparing with it.
 
 std::atomic<const Language*> current{nullptr};
 
@@ -120,7 +127,7 @@ std::string user_language() {
   return language.empty() ? "root" : language;
 }
 
-// Without `replace`, only if no other thread has been quicker.
+// Makes a language the one in use. Without `replace`, only if no other thread has been quicker.
 const Language& load_language(std::string name, bool replace) {
   static std::mutex mutex;
   static auto& all = *new std::vector<std::unique_ptr<Language>>;  // threads may still compare while the process ends
@@ -139,14 +146,15 @@ const Language& language() {
 
 // ---- The way past the collator
 
-constexpr int undecided = 2;
+constexpr int undecided = 2;  // beside -1, 0 and 1
 
-// Goes by the ranks from `at` on, where the texts begin to differ. `lower_first` is 0 when case doesn't count.
+// Compares by the ranks of characters, from `at` on, where the texts begin to differ. `lower_first` is 0 when case
+// doesn't count.
 int compare_latin(const Language& language, std::u16string_view a, std::u16string_view b, size_t at, int lower_first) {
   auto rank = [&](char16_t c) { return c < latin_end ? language.rank[c] : 0; };
   // What follows a character may change its place: a combining accent, the second half of a "ch".
   auto alone = [&](std::u16string_view text) { return at + 1 >= text.size() || rank(text[at + 1]); };
-  int by_case = 0;
+  int by_case = 0;  // above 0 when `a` has the small letter where the texts first differ in case
   const size_t common = std::min(a.size(), b.size());
   for (; at < common; ++at) {
     const char16_t c = a[at];
@@ -161,12 +169,16 @@ int compare_latin(const Language& language, std::u16string_view a, std::u16strin
     if (c != d && (c | d) >= 128) return undecided;  // accents count before case
     if (by_case == 0) by_case = c - d;
   }
+
+  // One text begins with the other, and is the later one unless the rest has no weight.
   if (a.size() != b.size()) {
     const char16_t next = a.size() > at ? a[at] : b[at];
     if (!rank(next)) return undecided;
     if (a.size() < b.size()) return -1;
     return 1;
   }
+
+  // Only case is left.
   if (by_case == 0) return 0;
   if (by_case > 0) return lower_first;
   return -lower_first;
@@ -174,7 +186,7 @@ int compare_latin(const Language& language, std::u16string_view a, std::u16strin
 
 }  // namespace
 
-// What begins to differ at that place.
+// Compares texts that begin to differ at a place which doesn't settle it at once.
 [[gnu::noinline]] static int compare_rest(std::u16string_view a, std::u16string_view b, size_t at) {
   if (at == a.size() && at == b.size()) return 0;
   const Language& known = language();
@@ -183,7 +195,8 @@ int compare_latin(const Language& language, std::u16string_view a, std::u16strin
   return compare(known.full.get(), a, b);
 }
 
-// Mostly the first two letters that differ are different ones, and settle it.
+// Mostly the first characters that differ have different ranks, and settle it. Sorting does little else, so that case
+// is written out here.
 int compare_text(std::u16string_view a, std::u16string_view b) {
   const size_t at = common_prefix(a, b);
   const Language* known = current.load(std::memory_order_acquire);
@@ -192,9 +205,11 @@ int compare_text(std::u16string_view a, std::u16string_view b) {
   const int x = rank(a[at]);
   const int y = rank(b[at]);
   if (!x || !y || x == y) return compare_rest(a, b, at);
+
+  // What follows may change their places, as in compare_latin.
   const size_t next = at + 1;
-  const bool alone = (next == a.size() || rank(a[next])) && (next == b.size() || rank(b[next]));
-  if (!alone) return compare_rest(a, b, at);
+  if (next < a.size() && !rank(a[next])) return compare_rest(a, b, at);
+  if (next < b.size() && !rank(b[next])) return compare_rest(a, b, at);
   return x < y ? -1 : 1;
 }
 
@@ -219,6 +234,8 @@ void append_sort_key(std::u16string_view text, std::string& keys) {
     const UCollator* const collator = language().full.get();
     return size_t(KX_ICU(ucol_getSortKey)(collator, units, int32_t(text.size()), to, int32_t(room)));
   };
+
+  // Most keys fit here. A longer one is made again, where it belongs.
   uint8_t usual[256];
   const size_t size = write(usual, sizeof usual);
   if (size <= sizeof usual) {

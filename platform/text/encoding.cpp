@@ -26,11 +26,13 @@ bool is_trail(char16_t c) { return (c & 0xFC00) == 0xDC00; }
 int bytes_behind(uint8_t first) {
   if (first < 0xC2 || first >= 0xF5) return 0;
   if (first < 0xE0) return 1;
-  return first < 0xF0 ? 2 : 3;
+  if (first < 0xF0) return 2;
+  return 3;
 }
 
-// Reads one character at `at`, which moves past it; past one byte, or the well-formed beginning of a sequence, when
-// there is none. The second byte's limits leave out overlong forms, surrogates and what lies above U+10FFFF.
+// Reads the character at `at`, and moves past it. False when there is none; then `at` moves past one byte or the
+// well-formed beginning of a sequence. The second byte's limits leave out overlong forms, surrogates and what lies
+// above U+10FFFF.
 bool next_utf8(const char*& at, const char* end, char32_t& c) {
   const auto first = uint8_t(*at);
   ++at;
@@ -62,6 +64,7 @@ bool next_utf8(const char*& at, const char* end, char32_t& c) {
   return true;
 }
 
+// Writes a character in one unit or two, and answers where the next one goes.
 char16_t* put_utf16(char16_t* out, char32_t c) {
   if (c < 0x10000) {
     *out++ = char16_t(c);
@@ -127,7 +130,7 @@ size_t narrow_ascii(std::u16string_view text, char* out) {
   return i;
 }
 
-// False for half of a surrogate pair, unless it is replaced.
+// Converts UTF-16 to UTF-8. False for half of a surrogate pair, unless halves are replaced.
 bool convert_utf16(std::u16string_view text, bool replace, std::string& bytes) {
   bytes.resize(text.size());
   size_t i = narrow_ascii(text, bytes.data());
@@ -146,6 +149,7 @@ bool convert_utf16(std::u16string_view text, bool replace, std::string& bytes) {
       if (!replace) return false;
       c = replacement;
     }
+
     if (c < 0x800) {
       bytes += char(0xC0 | c >> 6);
     } else if (c < 0x10000) {
@@ -168,7 +172,8 @@ struct CloseConverter {
 };
 using Converter = std::unique_ptr<UConverter, CloseConverter>;
 
-// Stops at what it cannot convert. Opening is cheap after the first time, and a converter serves one thread only.
+// Opens a converter that stops at what it can't convert; null for an unknown page. It serves one thread only, so each
+// conversion opens its own, which is cheap after the first time.
 Converter open_converter(const char* page) {
   UErrorCode status = U_ZERO_ERROR;
   Converter converter(KX_ICU(ucnv_open)(page, &status));
@@ -182,6 +187,8 @@ Converter open_converter(const char* page) {
 // The name that ICU knows a code page by, "" for UTF-8, nothing for an unknown one.
 std::optional<std::string> page_name(std::string_view name) {
   std::string page(name);
+
+  // Numbers are those of Windows or, for older pages such as 850, of IBM.
   const bool is_number = !page.empty() && page.find_first_not_of("0123456789") == page.npos;
   if (is_number) {
     page = page == "65001" ? "UTF-8" : "windows-" + page;
@@ -205,6 +212,7 @@ std::string locale_page() {
   return page_name(page).value_or("");
 }
 
+// The process's page; "" for UTF-8.
 struct AnsiPage {
   std::shared_mutex mutex;
   std::string name = locale_page();
@@ -231,7 +239,7 @@ std::string swap_bytes(std::string bytes) {
   return bytes;
 }
 
-// UTF-16 up to its first character 0; `swap` when the high byte comes first.
+// The characters of UTF-16 bytes up to the first character 0. `swap` tells that the high bytes come first.
 std::u16string units_until_zero(std::string_view bytes, bool swap) {
   std::u16string text(bytes.size() / 2, u'\0');
   if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * 2);
@@ -317,6 +325,8 @@ std::optional<std::string> to_ansi(std::u16string_view text) {
 std::u16string from_code_page(std::string_view bytes, int page) {
   const std::optional<std::string> name = page_name(std::to_string(page));
   if (name && name->empty()) return to_utf16(bytes);
+
+  // This converter replaces what has no character, as ICU's do by themselves.
   UErrorCode status = U_ZERO_ERROR;
   const Converter converter(KX_ICU(ucnv_open)(name.value_or("ISO-8859-1").c_str(), &status));
   if (U_FAILURE(status)) return to_utf16(bytes);
@@ -339,6 +349,8 @@ std::u16string from_ansi(std::string_view bytes, size_t* used) {
   char16_t* out = text.data();
   const char* at = bytes.data();
   KX_ICU(ucnv_toUnicode)(converter.get(), &out, out + text.size(), &at, at + bytes.size(), nullptr, true, &status);
+
+  // The converter has stopped behind the bytes that it couldn't convert; `used` is to end before them.
   if (U_FAILURE(status)) {
     char invalid[32];
     int8_t count = sizeof invalid;
@@ -358,6 +370,8 @@ std::u16string from_foreign_ansi(std::string_view bytes) {
   const char* const setting = std::getenv("KX_REPLACE_ERRCHAR");
   const bool replaces = setting && (*setting == 't' || *setting == 'T');
   if (!replaces) return text;
+
+  // Goes on behind each byte that has no character.
   while (used != bytes.size()) {
     bytes.remove_prefix(used + 1);
     text += u'?' + from_ansi(bytes, &used);

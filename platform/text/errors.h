@@ -14,7 +14,8 @@ enum ErrorNumber : uint32_t {
 constexpr uint32_t first_error = 20500;
 constexpr uint32_t first_internal_error = 25000;
 constexpr uint32_t rt_normalize_error_id(uint32_t id) {
-  return id < first_internal_error ? id - first_error : id + 1 - first_internal_error;
+  if (id < first_internal_error) return id - first_error;
+  return id - first_internal_error + 1;
 }
 
 }  // namespace kx

@@ -8,6 +8,7 @@
 namespace kx {
 namespace {
 
+// What stands behind a "%": "-8.2f" and the like.
 struct Conversion {
   bool left = false;    // -
   bool plus = false;    // +
@@ -15,13 +16,14 @@ struct Conversion {
   bool zero = false;    // 0
   bool prefix = false;  // #
   size_t width = 0;
-  int precision = -1;  // none
+  int precision = -1;  // -1 when there is none
   int bits = 32;
   char16_t type = 0;  // 0 when the format ends too early
 };
 
 constexpr int most_characters = 4096;  // padding and digits beyond this are a broken format
 
+// Takes a format apart, into plain text and conversions.
 class Reader {
  public:
   explicit Reader(std::u16string_view format) : rest_(format) {}
@@ -35,7 +37,7 @@ class Reader {
 
   bool at_end() const { return rest_.empty(); }
 
-  // Behind a "%".
+  // The conversion that begins here with its "%".
   Conversion conversion() {
     rest_.remove_prefix(1);
     const std::u16string_view flags = rest_.substr(0, rest_.find_first_not_of(u"-+ 0#"));
@@ -67,6 +69,7 @@ class Reader {
     return value;
   }
 
+  // The size of the value; longer words come first.
   int bits() {
     static constexpr struct {
       std::u16string_view word;
@@ -84,6 +87,7 @@ class Reader {
 
 // ---- One value
 
+// Appends a value with blanks on one side or, if `zeros` says so, zeros between the sign and the digits.
 void put_padded(std::u16string& out, const Conversion& c, std::u16string_view sign, std::u16string_view body,
                 bool zeros) {
   const size_t size = sign.size() + body.size();
@@ -98,16 +102,17 @@ void put_padded(std::u16string& out, const Conversion& c, std::u16string_view si
 std::u16string_view sign_of(bool negative, const Conversion& c) {
   if (negative) return u"-";
   if (c.plus) return u"+";
-  return c.blank ? u" " : u"";
+  if (c.blank) return u" ";
+  return u"";
 }
 
-// Of the value, only as many bits count as the conversion says.
+// Appends a whole number, of which only as many bits count as the conversion says.
 void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
   const int unused = 64 - c.bits;
   const bool is_signed = c.type == u'd' || c.type == u'i';
   const bool negative = is_signed && int64_t(uint64_t(value) << unused) < 0;
-  const uint64_t magnitude = negative ? 0 - uint64_t(value) : uint64_t(value);
-  const uint64_t size = magnitude << unused >> unused;
+  const uint64_t without_sign = negative ? 0 - uint64_t(value) : uint64_t(value);
+  const uint64_t number = without_sign << unused >> unused;
   int base = 10;
   std::u16string_view prefix;
   switch (c.type) {
@@ -127,12 +132,12 @@ void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
   }
 
   char digits[24];
-  size_t count = std::to_chars(digits, std::end(digits), size, base).ptr - digits;
+  size_t count = std::to_chars(digits, std::end(digits), number, base).ptr - digits;
   std::u16string body(c.precision > int(count) ? c.precision - count : 0, u'0');
   body.append(digits, digits + count);
   if (c.type == u'X') upper_in_place(body);
   std::u16string_view sign = is_signed ? sign_of(negative, c) : u"";
-  if (c.prefix && size && !prefix.empty()) sign = prefix;
+  if (c.prefix && number != 0 && !prefix.empty()) sign = prefix;
   put_padded(out, c, sign, body, c.zero && c.precision < 0);
 }
 
@@ -145,12 +150,13 @@ void put_real(std::u16string& out, const Conversion& c, double value) {
   const int precision = c.precision < 0 ? 6 : std::min(c.precision, 100);
   char* const end = std::to_chars(digits, std::end(digits), value, style, precision).ptr;
   const bool negative = digits[0] == '-';
-  std::u16string body(digits + negative, end);
+  std::u16string body(negative ? digits + 1 : digits, end);
   if (type != c.type) upper_in_place(body);
-  const bool is_finite = value - value == 0;
+  const bool is_finite = value - value == 0;  // "00inf" would be odd
   put_padded(out, c, sign_of(negative, c), body, c.zero && is_finite);
 }
 
+// The natural form of a value, whatever the conversion.
 std::u16string text_of(const FormatValue& value) {
   switch (value.kind) {
     case FormatValue::Kind::whole: return longlong_text(value.whole);
@@ -162,7 +168,7 @@ std::u16string text_of(const FormatValue& value) {
   return {};
 }
 
-// By its conversion if that goes with the kind of value, else in its natural form.
+// Appends a value by its conversion if the two go together, else in its natural form.
 void put_value(std::u16string& out, const Conversion& c, const FormatValue& value) {
   const bool is_whole = value.kind == FormatValue::Kind::whole || value.kind == FormatValue::Kind::character;
   const bool is_real = value.kind == FormatValue::Kind::real;
@@ -170,6 +176,7 @@ void put_value(std::u16string& out, const Conversion& c, const FormatValue& valu
   if (is_whole && wants(u"diuxXo")) return put_whole(out, c, value.whole);
   if (is_whole && wants(u"fFeEgG")) return put_real(out, c, double(value.whole));
   if (is_real && wants(u"fFeEgG")) return put_real(out, c, value.real);
+
   std::u16string text = text_of(value);
   if (is_whole && wants(u"cC")) text.assign(1, char16_t(value.whole));
   if (c.precision >= 0 && wants(u"sS")) text.resize(std::min(text.size(), size_t(c.precision)));

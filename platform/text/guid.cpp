@@ -16,8 +16,9 @@ Guid new_guid() {
   Guid id;
   if (::getrandom(&id, sizeof id, 0) != ssize_t(sizeof id))
     throw std::system_error(errno, std::generic_category(), "getrandom");
-  id.data3 = uint16_t((id.data3 & 0x0FFF) | 0x4000);   // what marks an identifier
-  id.data4[0] = uint8_t((id.data4[0] & 0x3F) | 0x80);  // as a random one
+  // These bits mark an identifier as a random one.
+  id.data3 = uint16_t((id.data3 & 0x0FFF) | 0x4000);
+  id.data4[0] = uint8_t((id.data4[0] & 0x3F) | 0x80);
   return id;
 }
 
@@ -45,8 +46,10 @@ std::optional<Guid> parse_guid(std::u16string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(u' '), text.size()));
   constexpr std::u16string_view shape = u"{________-____-____-____-____________}";
   if (text.size() < shape.size()) return std::nullopt;
-  for (size_t i = 0; i < shape.size(); ++i)
-    if (shape[i] != u'_' && text[i] != shape[i]) return std::nullopt;
+  for (size_t i = 0; i < shape.size(); ++i) {
+    const bool is_digit_place = shape[i] == u'_';
+    if (!is_digit_place && text[i] != shape[i]) return std::nullopt;
+  }
   const auto field = [&](size_t at, size_t digits) { return parse_hexadecimal(text.substr(at, digits)); };
   Guid id{field(1, 8), uint16_t(field(10, 4)), uint16_t(field(15, 4)), {}};
   constexpr uint8_t places[] = {20, 22, 25, 27, 29, 31, 33, 35};

@@ -21,7 +21,7 @@ struct Icu {
   std::string version;
 };
 
-// Opened at the first call. Throws when there is none.
+// ICU, which is opened at the first call. Throws when the machine has none.
 const Icu& icu() {
   static const Icu the_one = [] {
     Icu found;

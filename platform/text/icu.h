@@ -7,8 +7,8 @@ namespace kx {
 // The address of a function in the newest version that the machine has. Throws std::runtime_error when there is none.
 void* icu_function(const char* name);
 
-// For the start of a program, so that it doesn't fail at its first accented letter. Doesn't open it. When the machine
-// has none, standard error tells so.
+// Whether the machine has ICU. Programs ask when they start, rather than fail at their first accented letter. Mostly a
+// look at the files is enough. If there is none, standard error tells so.
 bool has_icu();
 
 }  // namespace kx

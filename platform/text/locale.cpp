@@ -16,9 +16,11 @@ std::string user_country(const char* category) {
   const std::string locale = user_locale(category);
   const std::string country = locale.substr(0, locale.find_first_of(".@"));
   if (country == "C" || country == "POSIX") return {};
+
+  // Serbian has two scripts: "sr_RS@latin" is "sr_Latn_RS".
   const size_t end = country.find('_');
   if (!locale.ends_with("@latin") || end == country.npos) return country;
-  return country.substr(0, end) + "_Latn" + country.substr(end);  // Serbian has two scripts
+  return country.substr(0, end) + "_Latn" + country.substr(end);
 }
 
 }  // namespace kx

@@ -23,7 +23,7 @@ constexpr NumberedText errors[] = {
 #undef ERROR
 };
 
-// Numbers of neighbours that are equal would hide a message.
+// Two messages with one number would hide one of them.
 constexpr bool is_sorted(std::span<const NumberedText> table) {
   const auto misplaced = [](const NumberedText& a, const NumberedText& b) { return a.number >= b.number; };
   return std::adjacent_find(table.begin(), table.end(), misplaced) == table.end();

@@ -37,6 +37,8 @@ size_t number_end(std::u16string_view text, size_t start) {
     at = end;
   }
   if (digits == 0) return start;
+
+  // An "e" without digits behind it isn't part of the number.
   if (at < text.size() && (text[at] | 0x20) == u'e') {
     const size_t exponent = skip_sign(text, at + 1);
     const size_t end = skip_digits(text, exponent);
@@ -90,7 +92,8 @@ int64_t parse_longlong(std::u16string_view text, size_t* used) {
   int64_t value = 0;  // kept negative, since there is one more negative number
   for (size_t at = first; at < end; ++at) {
     const int digit = text[at] - u'0';
-    if (__builtin_mul_overflow(value, 10, &value) || __builtin_sub_overflow(value, digit, &value)) {
+    const bool is_too_large = __builtin_mul_overflow(value, 10, &value) || __builtin_sub_overflow(value, digit, &value);
+    if (is_too_large) {
       if (negative) return std::numeric_limits<int64_t>::min();
       return std::numeric_limits<int64_t>::max();
     }

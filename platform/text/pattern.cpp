@@ -6,7 +6,7 @@
 namespace kx {
 namespace {
 
-// A character of a set, which "\" may precede; false at the end of the pattern.
+// Takes a character that "\" may precede. False at the end of the pattern.
 bool take(std::u16string_view pattern, size_t& at, char16_t& c) {
   if (at < pattern.size() && pattern[at] == u'\\') ++at;
   if (at >= pattern.size()) return false;
@@ -38,7 +38,7 @@ bool take_set(std::u16string_view pattern, size_t& at, std::u16string& ranges) {
 std::optional<TextPattern> TextPattern::compile(std::u16string_view pattern) {
   TextPattern result;
   result.at_begin_ = pattern.starts_with(u'^');
-  size_t at = result.at_begin_;
+  size_t at = result.at_begin_ ? 1 : 0;
   while (at < pattern.size()) {
     Item item;
     char16_t c = pattern[at];
@@ -59,6 +59,8 @@ std::optional<TextPattern> TextPattern::compile(std::u16string_view pattern) {
       if (!take(pattern, at, c)) return std::nullopt;
       item.ranges = {c, c};
     }
+
+    // How often the item may come. "At least once" is the item, and then the same any number of times.
     char16_t times = at < pattern.size() ? pattern[at] : u'\0';
     if (times == u'+') result.items_.push_back(item);
     item.repeat = times == u'*' || times == u'+';
@@ -78,17 +80,24 @@ bool TextPattern::Item::takes(char16_t c) const {
 
 bool TextPattern::found_in(std::u16string_view text) const {
   const size_t end = items_.size();
-  // Whether the items before this one can have matched what ends here.
+  // For each item, whether those before it can have matched the text up to here; `next` is for one character more.
   std::vector<char> reached(end + 1);
   std::vector<char> next(end + 1);
   for (size_t at = 0;; ++at) {
+    // A match may begin here, and optional items may be left out.
     if (at == 0 || !at_begin_) reached[0] = true;
-    for (size_t i = 0; i < end; ++i) reached[i + 1] |= reached[i] && items_[i].optional;
-    if (reached[end] && (!at_end_ || at == text.size())) return true;
+    for (size_t i = 0; i < end; ++i) {
+      if (reached[i] && items_[i].optional) reached[i + 1] = true;
+    }
+    const bool may_end = !at_end_ || at == text.size();
+    if (reached[end] && may_end) return true;
     if (at == text.size()) return false;
+
     std::fill(next.begin(), next.end(), false);
     for (size_t i = 0; i < end; ++i) {
-      if (reached[i] && items_[i].takes(text[at])) next[items_[i].repeat ? i : i + 1] = true;
+      if (!reached[i] || !items_[i].takes(text[at])) continue;
+      const size_t following = items_[i].repeat ? i : i + 1;
+      next[following] = true;
     }
     reached.swap(next);
   }

@@ -13,7 +13,8 @@ namespace {
 bool is_word_part(char16_t c) {
   if (c >= 0x80) return KX_ICU(u_isalnum)(c);
   const bool is_letter = to_lower(c) != to_upper(c);
-  return is_letter || is_digit(c) || std::u16string_view(u"_.:/\\-").find(c) != std::u16string_view::npos;
+  if (is_letter || is_digit(c)) return true;
+  return std::u16string_view(u"_.:/\\-").find(c) != std::u16string_view::npos;
 }
 
 bool is_whole_number(std::u16string_view text) {
@@ -31,6 +32,7 @@ TextToken TextScanner::next() {
     rest_.remove_prefix(size);
     return token;
   };
+
   char16_t first = rest_[0];
   if (first == u'"' || first == u'\'') {
     size_t close = rest_.find(first, 1);
@@ -39,10 +41,13 @@ TextToken TextScanner::next() {
     token.text = token.text.substr(1, close - 1);
     return token;
   }
-  const auto begin = rest_.begin() + (first == u'+');  // which begins a number, but no word
+
+  // A plus may begin a number, but no word.
+  const bool has_plus = first == u'+';
+  const auto begin = has_plus ? rest_.begin() + 1 : rest_.begin();
   const auto size = size_t(std::find_if_not(begin, rest_.end(), is_word_part) - rest_.begin());
   if (is_whole_number(rest_.substr(0, size))) return take(TextToken::number, size);
-  if (size == 0 || first == u'+') return take(TextToken::symbol, 1);
+  if (size == 0 || has_plus) return take(TextToken::symbol, 1);
   return take(TextToken::word, size);
 }
 

@@ -150,7 +150,7 @@ std::u16string longlong_text(int64_t value);
 
 // ---- Messages
 
-// One value for a format. Texts need to live for the call only.
+// One value for a format, made from whatever the caller has. Texts need to live for the call only.
 class FormatValue {
  public:
   enum class Kind { whole, character, real, text, utf8 };

@@ -8,16 +8,27 @@
 
 namespace kx {
 
-// Has weight in every language, so two texts that first differ in such characters are never equal.
-inline bool has_weight(char16_t c) { return (c >= u' ' && c < 0x7F) || (c >= u'\t' && c <= u'\r'); }
-
-// Two different texts of such characters alone aren't equal in any language. No accents that stand behind a letter.
-inline bool equals_only_itself(char16_t c) {
-  const bool greek_or_cyrillic = c >= 0x386 && c < 0x530 && c != 0x387 && (c < 0x482 || c > 0x489);
-  return has_weight(c) || (c >= 0xC0 && c < 0x180) || greek_or_cyrillic || (c >= 0x4E00 && c < 0xA000);
+// Whether a character counts in every language. Two texts that first differ in such characters are never equal.
+inline bool has_weight(char16_t c) {
+  const bool is_printed = c >= u' ' && c < 0x7F;
+  const bool is_blank = c >= u'\t' && c <= u'\r';
+  return is_printed || is_blank;
 }
 
-// How many characters the texts have in common at the beginning. Looks at eight at a time, the last ones perhaps again.
+// Two different texts of such characters alone aren't equal in any language. Accents that stand behind a letter aren't
+// among them.
+inline bool equals_only_itself(char16_t c) {
+  if (has_weight(c)) return true;
+  if (c < 0x386) return c >= 0xC0 && c < 0x180;  // Latin letters with accents
+  if (c < 0x530) {                               // Greek and Cyrillic
+    const bool is_accent = c >= 0x482 && c <= 0x489;
+    return c != 0x387 && !is_accent;
+  }
+  return c >= 0x4E00 && c < 0xA000;  // Chinese
+}
+
+// How many characters the texts have in common at the beginning. Compares four or eight at once, which sorting needs;
+// the last four may have been looked at before.
 [[gnu::always_inline]] inline size_t common_prefix(std::u16string_view a, std::u16string_view b) {
   const size_t count = std::min(a.size(), b.size());
   const auto difference = [&](size_t at) {
@@ -44,8 +55,9 @@ enum class Equality { equal, different, undecided };
 [[gnu::always_inline]] inline Equality equality(std::u16string_view a, std::u16string_view b) {
   const size_t at = common_prefix(a, b);
   if (at == a.size() && at == b.size()) return Equality::equal;
-  const bool different = (at == a.size() || has_weight(a[at])) && (at == b.size() || has_weight(b[at]));
-  return different ? Equality::different : Equality::undecided;
+  if (at < a.size() && !has_weight(a[at])) return Equality::undecided;
+  if (at < b.size() && !has_weight(b[at])) return Equality::undecided;
+  return Equality::different;
 }
 
 }  // namespace kx

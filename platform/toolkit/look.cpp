@@ -84,19 +84,24 @@ constexpr int32_t widest_tip = 400;
 
 thread_local Palette current;
 
-// As people see it, from 0 to 1.
+// How bright a colour seems, from 0 to 1: the rule of the web's guidelines for readable pages, as is the contrast.
 double luminance(Color c) {
-  const auto part = [](uint8_t value) {
-    const double v = value / 255.;
-    return v <= .04045 ? v / 12.92 : std::pow((v + .055) / 1.055, 2.4);
+  const auto linear = [](uint8_t value) {
+    const double part = value / 255.;
+    if (part <= .04045) return part / 12.92;
+    return std::pow((part + .055) / 1.055, 2.4);
   };
-  return .2126 * part(c.red) + .7152 * part(c.green) + .0722 * part(c.blue);
+  return .2126 * linear(c.red) + .7152 * linear(c.green) + .0722 * linear(c.blue);
 }
 
+// From 1 for equal colours to 21 for black and white.
 double contrast(Color a, Color b) {
   const auto [darker, lighter] = std::minmax({luminance(a), luminance(b)});
   return (lighter + .05) / (darker + .05);
 }
+
+// Whether white stands out from the colour better than black.
+bool is_dark(Color color) { return luminance(color) < .18; }
 
 // The colour, moved towards `to` until it stands out from all the others.
 Color standing_out(Color color, Color to, double ratio, std::initializer_list<Color> from) {
@@ -125,8 +130,10 @@ Palette palette_of(const display::Theme& theme) {
   p.ink = theme.ink;
   p.face = theme.face;
   p.selected_text = theme.selected_text;
+  // From the window's colour, 0, to that of its text, 1. With high contrast, all are twice as near to the text's.
   const auto shade = [&](double part) {
-    return mix(theme.window, theme.ink, theme.high_contrast ? (part + 1) / 2 : part);
+    if (theme.high_contrast) part = (part + 1) / 2;
+    return mix(theme.window, theme.ink, part);
   };
   const bool light_text = luminance(theme.selected_text) > .5;
   // The accent is a ground for selected text, and a line on the window's colour: it has to stand out from both.
@@ -147,6 +154,7 @@ Palette palette_of(const display::Theme& theme) {
   return p;
 }
 
+// Scripts know 31 colours by number, of which many look the same here.
 Color system_color(uint32_t index) {
   switch (index) {
     case 4:
@@ -197,16 +205,17 @@ static Color color_at(uint32_t index) {
 
 Color readable(Color text, Color ground) {
   if (!draw::on_dark_ground() || contrast(text, ground) >= 4.5) return text;
-  const Color plain = luminance(ground) < .18 ? Color(ink) : Palette().ink;
+  const Color plain = is_dark(ground) ? Color(ink) : Palette().ink;
   if (text == ink || text == Color()) return plain;
   return standing_out(text, plain, 5, {ground});
 }
 
 Color link_on(Color ground) {
-  const bool dark = luminance(ground) < .18;
-  return standing_out(accent, dark ? Color::hex(0xFFFFFF) : Color(), 4.5, {ground});
+  const Color furthest = is_dark(ground) ? Color::hex(0xFFFFFF) : Color();
+  return standing_out(accent, furthest, 4.5, {ground});
 }
 
+// Of several flags, the first one here counts.
 Color script_color(int32_t value) {
   Color color = Color::from_number(uint32_t(value & rgb_part));
   if (value & window_color) color = window;
@@ -254,6 +263,7 @@ Rect cut(Rect& from, Direction side, int32_t thickness) {
 
 // ---- Marks
 
+// An arrow of two lines.
 void chevron(Canvas& canvas, Rect r, Direction to, Color color, double reach) {
   stroke(canvas, r, color, 1.3, {{-reach / 2, -reach}, {reach / 2, 0}, {-reach / 2, reach}}, to);
 }
@@ -266,7 +276,7 @@ void cross(Canvas& canvas, Rect r, Color color) {
 }
 
 void plate(Canvas& canvas, Rect r, Color inside, Color edge, double radius) {
-  int32_t diameter = int32_t(radius * 2);
+  const auto diameter = int32_t(radius * 2);
   canvas.rectangle(r, {edge}, inside, {diameter, diameter});
 }
 
@@ -314,11 +324,13 @@ Rect border(Canvas& canvas, Rect r, Border kind, Color back, unsigned state, Col
       canvas.ring(r, line_of_field(state), 2);
       break;
     }
-    case Border::raised:
+    case Border::raised: {
+      const Color line = state & focused ? accent : outline;
       canvas.ring(r.inset(1), back);
-      canvas.ring(r, shadow, 2);
-      canvas.ring({r.x, r.y, r.width, r.height - 1}, state & focused ? accent : outline, 2);
+      canvas.ring(r, shadow, 2);  // of which only the lowest line stays
+      canvas.ring({r.x, r.y, r.width, r.height - 1}, line, 2);
       break;
+    }
     default: break;
   }
   return client;
@@ -340,23 +352,25 @@ void separator(Canvas& canvas, Rect r, Color color) {
 // ---- Buttons
 
 Color button(Canvas& canvas, Rect r, unsigned state) {
+  const bool is_flat = state & flat;
+  const bool under_pointer = state & (hot | pressed);
   if (state & disabled) {
-    if (!(state & flat)) plate(canvas, r, face, light, 3);
+    if (!is_flat) plate(canvas, r, face, light, 3);
     return grey_text;
   }
-  if (state & flat && !(state & (hot | pressed))) {
+  if (is_flat && !under_pointer) {
     if (state & focused) canvas.ring(r, mix(face, accent, .5), 3);
     return ink;
   }
   const double part = shading(state, .2, .07);
-  if (state & preferred && !(state & flat)) {
+  if (state & preferred && !is_flat) {
     const Color filling = mix(accent, ink, part);
     plate(canvas, r, filling, filling, 3);
     if (state & focused) canvas.ring(r.inset(1), selected_text, 2);
     return selected_text;
   }
   const Color back = mix(window, accent, part);
-  const Color line = state & (hot | pressed | focused) ? accent : outline;
+  const Color line = under_pointer || state & focused ? accent : outline;
   plate(canvas, r, back, line, 3);
   if (state & focused) canvas.ring(r.inset(1), mix(back, accent, .35), 2);
   return ink;
@@ -375,11 +389,13 @@ void radio_mark(Canvas& canvas, Rect r, unsigned state) {
 
 void group_box(Canvas& canvas, Rect r, Rect title, Border kind) {
   if (kind == Border::none) return;
+  // All but the title's place: left and right of it, and everything below.
   Rect above{r.x, r.y, r.width, std::max(0, title.bottom() - r.y)};
-  const Rect around[] = {above.cut_left(std::max(0, title.x - r.x)),
-                         above.cut_right(std::max(0, r.right() - title.right())),
-                         {r.x, above.bottom(), r.width, r.height - above.height}};
-  Canvas::Clipped clipped(canvas, title.empty() ? std::span<const Rect>(&r, 1) : around);
+  const Rect around_title[] = {above.cut_left(std::max(0, title.x - r.x)),
+                               above.cut_right(std::max(0, r.right() - title.right())),
+                               {r.x, above.bottom(), r.width, r.height - above.height}};
+  const std::span<const Rect> whole(&r, 1);
+  const Canvas::Clipped clipped(canvas, title.empty() ? whole : around_title);
   if (kind == Border::lowered) canvas.ring(r, mix(light, outline, .4), 4);
   else if (kind == Border::raised) canvas.ring(r, shadow, 4);
   else border(canvas, r, kind, draw::transparent);
@@ -402,12 +418,15 @@ void spin_arrows(Canvas& canvas, Rect r, unsigned upper_state, unsigned lower_st
   arrow(r, Direction::down, lower_state);
 }
 
+// A selected row is strong while its list has the focus, and pale without.
 Color row(Canvas& canvas, Rect r, unsigned state, Color back, Color text, double radius) {
-  if (state & on && state & focused) {
+  const bool selected = state & on;
+  if (selected && state & focused) {
     canvas.rounded(r, accent, radius);
     return selected_text;
   }
-  if (state & (on | hot)) canvas.rounded(r, mix(back, accent, state & on ? .17 : .07), radius);
+  if (selected) canvas.rounded(r, mix(back, accent, .17), radius);
+  else if (state & hot) canvas.rounded(r, mix(back, accent, .07), radius);
   return ink_for(state, text);
 }
 
@@ -419,7 +438,7 @@ void header(Canvas& canvas, Rect r, std::u16string_view title, draw::Align align
   if (sorted != Sorted::no) {
     const Direction to = sorted == Sorted::ascending ? Direction::up : Direction::down;
     chevron(canvas, r.cut_right(20), to, frame, 3);
-    r.width += 6;
+    r.width += 6;  // the title may reach up to the arrow
   }
   Font medium = font;
   medium.weight = std::max<int16_t>(font.weight, 500);
@@ -436,8 +455,8 @@ void scroll_arrow(Canvas& canvas, Rect r, Direction to, unsigned state) {
 
 void scroll_thumb(Canvas& canvas, Rect r, bool vertical, unsigned state) {
   if (state & disabled) return;
-  const int32_t wanted = state & (hot | pressed) ? 8 : 6;
-  const int32_t thick = std::min(wanted, vertical ? r.width : r.height);
+  const int32_t room = vertical ? r.width : r.height;
+  const int32_t thick = std::min(room, state & (hot | pressed) ? 8 : 6);
   Color color = outline;
   if (state & hot) color = dark_shadow;
   if (state & pressed) color = accent;
@@ -450,11 +469,13 @@ void track_rail(Canvas& canvas, Rect rail, Rect filled, unsigned state) {
   canvas.rounded(filled, accent_for(state), 2);
 }
 
+// A white disc with a dot, which grows under the pointer.
 void track_thumb(Canvas& canvas, Rect r, unsigned state) {
-  double radius = std::min(r.width, r.height) / 2.;
-  double gap = state & (hot | pressed) ? radius * .4 : radius * .5;
+  const double radius = std::min(r.width, r.height) / 2.;
+  const double gap = radius * (state & (hot | pressed) ? .4 : .5);
   if (state & focused) canvas.rounded(r.inset(-2), accent.faded(.28), radius + 2);
-  Color line = state & focused ? accent : shadow;
+  Color line = shadow;
+  if (state & focused) line = accent;
   if (state & disabled) line = outline;
   plate(canvas, r, window, line, radius);
   blob(canvas, r.x + gap, r.y + gap, r.width - 2 * gap, r.height - 2 * gap, accent_for(state), radius);
@@ -462,12 +483,14 @@ void track_thumb(Canvas& canvas, Rect r, unsigned state) {
 
 void progress_bar(Canvas& canvas, Rect r, double done, bool smooth, bool vertical, unsigned state) {
   const Color strong = accent_for(state);
-  Direction start = vertical ? Direction::down : Direction::left;
-  done = done > 0 ? std::min(done, 1.) : 0;
+  const Direction start = vertical ? Direction::down : Direction::left;
+  const double part = done > 0 ? std::min(done, 1.) : 0;  // also for what is no number
   canvas.rounded(r, light, 3);
   if (!smooth) r = r.inset(2);
-  int32_t length = int32_t(std::lround((vertical ? r.height : r.width) * done));
+  const int32_t whole = vertical ? r.height : r.width;
+  const auto length = int32_t(std::lround(whole * part));
   if (smooth) return canvas.rounded(strip(r, start, length), strong, 3);
+  // Blocks of 7 pixels, with 2 between them.
   for (int32_t at = 0; at < length; at += 9) {
     canvas.rounded(cut(r, start, 7), strong, 1);
     cut(r, start, 2);
@@ -479,14 +502,16 @@ void progress_bar(Canvas& canvas, Rect r, double done, bool smooth, bool vertica
 void tab_page(Canvas& canvas, Rect r, Color back) { plate(canvas, r, back, outline); }
 
 Color tab(Canvas& canvas, Rect r, Direction side, unsigned state, Color back, Color text) {
-  Direction to_page = opposite(side);
-  bool across = side == Direction::up || side == Direction::down;
+  const Direction to_page = opposite(side);
+  const bool across = side == Direction::up || side == Direction::down;
   if (!(state & on)) {
     // A colour that a script has given to the page shows on its tab too.
-    bool plain = back == window || back == face;
+    const bool plain = back == window || back == face;
     if (!plain) canvas.rounded(r.inset(2), back, 3);
-    if (state & hot && !(state & disabled)) canvas.rounded(r.inset(2), plain ? light : ink.faded(.1), 3);
-    return ink_for(state, plain && text == ink ? mix(ink, frame, .6) : text);
+    const Color veil = plain ? Color(light) : ink.faded(.1);
+    if (state & hot && !(state & disabled)) canvas.rounded(r.inset(2), veil, 3);
+    if (plain && text == ink) text = mix(ink, frame, .6);
+    return ink_for(state, text);
   }
   Rect joined = r;
   Rect reaching = r;
@@ -507,7 +532,8 @@ Rect popup(Canvas& canvas, Rect r) {
 }
 
 Color menu_row(Canvas& canvas, Rect r, unsigned state) {
-  if (state & hot) canvas.rounded(r, state & disabled ? face : mix(window, accent, .17), 3);
+  const Color bar = state & disabled ? Color(face) : mix(window, accent, .17);
+  if (state & hot) canvas.rounded(r, bar, 3);
   return ink_for(state);
 }
 
@@ -529,9 +555,10 @@ void tool_tip(Canvas& canvas, Rect r, std::u16string_view text) {
 
 // ---- Toolbars and the status line
 
+// Two rows of four dots, by which a person takes hold of the bar.
 void toolbar_grip(Canvas& canvas, Rect r) {
-  bool upright = r.height >= r.width;
-  Rect dots = upright ? r.middle(5, 14) : r.middle(14, 5);
+  const bool upright = r.height >= r.width;
+  const Rect dots = upright ? r.middle(5, 14) : r.middle(14, 5);
   for (int i = 0; i < 8; ++i) {
     const int across = i % 2 * 3;
     const int along = i / 2 * 4;

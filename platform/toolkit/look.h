@@ -51,7 +51,7 @@ class OnPaper {
   const Palette before_;
 };
 
-// A colour of the palette as it is when it is used.
+// A colour of the palette, as that is at the time of painting.
 struct Shade {
   Color Palette::*which;
   operator Color() const { return palette().*which; }

@@ -6,7 +6,7 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t shortest_thumb = 18;
+constexpr int32_t shortest_thumb = 18;  // pixels
 
 }  // namespace
 
@@ -32,14 +32,17 @@ int32_t Scroller::along(Point p) const { return axis_ == Axis::vertical ? p.y - 
 int32_t Scroller::length() const { return axis_ == Axis::vertical ? bounds.height : bounds.width; }
 int32_t Scroller::arrow_length() const { return std::min(thickness, length() / 2); }
 
+// Between the arrows. A bar with nothing to scroll, or without room, has no thumb: its length is 0.
 Scroller::Thumb Scroller::thumb() const {
   const int32_t track = length() - 2 * arrow_length();
   if (!range.last() || track < shortest_thumb / 2) return {length() / 2, 0, 0};
   const int32_t shortest = std::min(shortest_thumb, track * 2 / 3);
   const int32_t size = std::max(int32_t(int64_t(track) * range.page / range.total), shortest);
   const int32_t travel = track - size;
-  const int64_t position = std::clamp(pressed_ == Part::thumb ? dragged_ : range.position, 0, range.last());
-  return {arrow_length() + int32_t((position * travel + range.last() / 2) / range.last()), size, travel};
+  const int32_t shown = pressed_ == Part::thumb ? dragged_ : range.position;
+  const int64_t position = std::clamp(shown, 0, range.last());
+  const int64_t from_arrow = (position * travel + range.last() / 2) / range.last();  // rounded
+  return {arrow_length() + int32_t(from_arrow), size, travel};
 }
 
 Scroller::Part Scroller::part_at(Point p) const {
@@ -94,9 +97,10 @@ std::optional<Scroller::Request> Scroller::drag(Point p) {
 
 // Paging stops when the thumb has reached the pointer.
 std::optional<Scroller::Request> Scroller::repeat() {
-  const bool repeats = pressed_ != Part::none && pressed_ != Part::thumb;
-  if (!repeats || part_at(pointer_) != pressed_) return {};
-  return Request{ScrollCode(int(pressed_) - int(Part::line_back)), 0};
+  if (pressed_ == Part::none || pressed_ == Part::thumb) return {};
+  if (part_at(pointer_) != pressed_) return {};
+  const auto code = ScrollCode(int(pressed_) - int(Part::line_back));  // both have the four steps in the same order
+  return Request{code, 0};
 }
 
 std::optional<Scroller::Request> Scroller::release() {

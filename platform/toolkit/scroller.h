@@ -28,6 +28,7 @@ struct ScrollRange {
 // The codes of WM_HSCROLL and WM_VSCROLL.
 enum class ScrollCode : uint8_t { line_back, line_on, page_back, page_on, thumb_placed, thumb_moved, first, last, end };
 
+// Knows where its parts are and which of them is held. Whoever has the content decides what becomes of its requests.
 class Scroller {
  public:
   static constexpr int32_t thickness = 16;

@@ -51,6 +51,8 @@ static std::u16string with_letter(const std::u16string& text, char16_t original)
   return text + u"(&" + original + u')';
 }
 
+// GTK's own labels mark the letter by "_", and may be there with a context ("Stock label"), a colon or without a
+// letter.
 std::u16string translated(std::u16string_view label) {
   // Only this thread's locale, and only for its messages. None: it isn't installed.
   static const locale_t language = ::newlocale(LC_MESSAGES_MASK, "", nullptr);
@@ -63,6 +65,8 @@ std::u16string translated(std::u16string_view label) {
   std::erase(plain, '&');
   const bool has_letter = name != plain;
   if (!has_letter) name = "_" + name;
+
+  // The first of these forms that GTK has translated.
   const locale_t before = ::uselocale(language);
   std::u16string text;
   for (const std::string& key : {"Stock label\4" + name, name, name + ":", "Stock label\4" + plain, plain}) {
@@ -72,8 +76,10 @@ std::u16string translated(std::u16string_view label) {
   ::uselocale(before);
   if (text.empty()) return std::u16string(label);
   if (text.ends_with(u':')) text.pop_back();
+
   if (!has_letter) {
-    if (const size_t at = text.find(u"(_"); at != text.npos) text.erase(at, 4);
+    const size_t bracket = text.find(u"(_");  // such as "(_C)" behind a Chinese text
+    if (bracket != text.npos) text.erase(bracket, 4);
     std::erase(text, u'_');
   } else if (text.find(u'_') == text.npos) {
     text = with_letter(text, label[label.find(u'&') + 1]);
@@ -99,7 +105,7 @@ std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
   if (!desktop().display()) return {};
   const Ref<Widget> owner = owner_of_boxes();
   const int32_t request = ++last_request;
-  s.dialogs[request];
+  s.dialogs[request];  // while it is there, our windows take no input
   const bool has_owner = owner && owner->visible();
   start(*s.display, request, has_owner ? owner->handle() : 0);
   std::function(desktop().run_until)([&] { return s.dialogs[request].has_value(); });
@@ -109,6 +115,7 @@ std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
   return choice;
 }
 
+// Widgets keep colours that they have mixed, so they are told both before and after, also when painting has failed.
 void paint_for_paper(const std::function<void()>& paint) {
   if (!draw::on_dark_ground()) return paint();
   const auto renew_colors = [] {

@@ -11,7 +11,8 @@
 namespace kx {
 namespace {
 
-uint32_t put(Slot& slot, bool null = false) {  // the decimal is there already
+// Makes the slot a value of the decimal that already lies in it.
+uint32_t put(Slot& slot, bool null = false) {
   const uint64_t meta = decimal_meta | null;
   slot.node.dec = &slot.payload;
   std::memcpy(&slot.node.flags, &meta, sizeof meta);
@@ -23,6 +24,7 @@ uint32_t put_null(Slot& slot) {
 }
 bool has_null(const OBDATA& x, const OBDATA& y) { return (x.flags | y.flags) & flag_null; }
 
+// Any other number as a decimal. Longs are the most common, so they come first.
 [[gnu::noinline]] void convert(const OBDATA& n, Decimal& room) {
   if (n.type == type_long && !n.is_array() && !n.is_reference()) {
     room = dec_from_longlong(int32_t(n.u));
@@ -32,6 +34,7 @@ bool has_null(const OBDATA& x, const OBDATA& y) { return (x.flags | y.flags) & f
   else if (n.type == type_decimal) room = decimal_of(n);
   else room = ot_get_dec_value(n);
 }
+// An operand as a decimal: where it lies, or what has been made of it in `room`.
 [[gnu::always_inline]] inline const Decimal& decimal(const OBDATA& n, Decimal& room) {
   if (is_decimal(n)) [[likely]]
     return *n.dec;
@@ -49,7 +52,8 @@ struct Aligned {
   Aligned(const Decimal& a, const Decimal& b) : places(std::max(a.places(), b.places())) {
     const size_t more = size_t(places - a.places());
     const size_t others = size_t(places - b.places());
-    constexpr uint64_t limit = uint64_t(1) << 62;
+    constexpr uint64_t limit = uint64_t(1) << 62;  // the sum of two such numbers fits into a word
+    // In one piece, since every sum of two prices comes here, and compilers make longer code of several questions.
     fits = detail::is_word(a) && detail::is_word(b) && more < std::size(scales) && others < std::size(scales) &&
            !__builtin_mul_overflow(detail::word_of(a), scales[more], &x) &&
            !__builtin_mul_overflow(detail::word_of(b), scales[others], &y) && (x | y) < limit;
@@ -63,7 +67,8 @@ int64_t with_sign(uint64_t digits, bool negative) { return negative ? -int64_t(d
 
 using Operation = bool(Decimal&, const Decimal&, const Decimal&);
 
-// `simple` answers false when the numbers aren't of the usual kind.
+// The long half of `calculate`. `simple` answers false when the numbers aren't of the usual kind, and `operation` does
+// it for all.
 template <Operation simple, Operation operation>
 [[gnu::noinline]] uint32_t calculate_any(const OBDATA& x, const OBDATA& y, Slot& result) {
   if (has_null(x, y)) return put_null(result);
@@ -82,6 +87,7 @@ uint32_t calculate(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   return calculate_any<simple, operation>(x, y, result);
 }
 
+// For numbers with different places or signs.
 template <bool subtract>
 [[gnu::noinline]] bool add_aligned(Decimal& result, const Decimal& a, const Decimal& b) {
   const Aligned both(a, b);
@@ -175,12 +181,14 @@ bool round_double(Decimal& result, double value, int places) {
   if (!(scaled < 0x1p40)) return false;
   const uint64_t whole = uint64_t(int64_t(scaled));
   const double rest = scaled - double(whole);
-  if (places && (half_up ? std::fabs(rest - 0.5) < close : std::fabs(rest - 0.5) > 0.5 - close)) return false;
+  const double from_half = std::fabs(rest - 0.5);
+  const bool at_edge = half_up ? from_half < close : from_half > 0.5 - close;
+  if (places && at_edge) return false;
   result = Decimal::make(value < 0, places, whole + (half_up && rest >= 0.5));
   return true;
 }
 
-// Of digits that fit into a word.
+// Rounds digits that fit into a word. False: the number would have far fewer places, or more.
 template <bool half_up>
 bool round_word(Decimal& result, bool negative, int from, uint64_t digits, int places) {
   if (size_t(from - places) >= std::size(scales)) return false;
@@ -218,7 +226,9 @@ bool round_quotient(Decimal& result, const Decimal& a, const Decimal& b, int pla
   uint64_t divisor = b.head >> 32;
   uint64_t dividend = a.tail << 32 | a.head >> 32;
   const bool small = ((a.head | b.head) & 0x7FFF) == 0 && a.tail < 1 << 8 && b.tail == 0;
-  if (!small || !divisor || size_t(std::abs(scale)) >= std::size(scales) || places > (scale < 0 ? 7 : 10)) return false;
+  if (!small || !divisor || size_t(std::abs(scale)) >= std::size(scales)) return false;
+  const int most_places = scale < 0 ? 7 : 10;
+  if (places > most_places) return false;
   if (scale < 0) divisor *= scales[-scale];
   else dividend *= scales[scale];
   const uint64_t quotient = dividend / divisor;
@@ -269,13 +279,17 @@ uint32_t from_decimal(const OBDATA& x, const OBDATA&, int, Slot& result) {
   result.node = n;
   return 0;
 }
+
+// A number is rounded and then becomes one of another type. A double without places needs no decimal for that.
 template <class T, OBDATA (*make)(T), bool half_up>
 uint32_t rounded_as(const OBDATA& x, const OBDATA&, int places, Slot& result) {
   const bool null = x.is_null();
-  if (!places && !null && is_single(x, type_double) && std::fabs(x.d) < 0x1p31) [[likely]] {  // needs no decimal
+  const bool to_whole = !places && !null;
+  if (to_whole && is_single(x, type_double) && std::fabs(x.d) < 0x1p31) [[likely]] {
     const int64_t cut = int64_t(x.d);
-    const int64_t away = x.d < 0 ? -1 : 1;
-    result.node = make(T(half_up && std::fabs(x.d - double(cut)) >= 0.5 ? cut + away : cut));
+    const int64_t away = x.d < 0 ? cut - 1 : cut + 1;
+    const bool rounds_up = half_up && std::fabs(x.d - double(cut)) >= 0.5;
+    result.node = make(T(rounds_up ? away : cut));
     return 0;
   }
   Decimal value{};
@@ -320,6 +334,7 @@ constexpr uint16_t isnt_greater = is_less | is_equal;
 
 const NumberFunction to_decimal = change_one<as_it_is>;
 
+// -1, 0 or 1 as is_less, is_equal or is_greater.
 static uint16_t as_order(int comparison) { return uint16_t(1 << (comparison + 1)); }
 
 [[gnu::noinline]] static uint16_t order_of_any(const OBDATA& x, const OBDATA& y) {
@@ -347,10 +362,12 @@ uint16_t order_of(const OBDATA& x, const OBDATA& y) {
 
 // ---- Storing
 
+// Whether the place has digits of its own, which can be overwritten: in memory of its own, or behind it in a slot.
 static bool has_own_room(const OBDATA& place) {
   constexpr uint16_t how = style_mask | flag_array | mode_mask;
-  return place.type == type_decimal && (place.flags & how) == style_heap << style_shift && place.dec &&
-         (place.mark == mark_owned || static_cast<const void*>(place.dec) == &place + 1);
+  if (place.type != type_decimal || (place.flags & how) != style_heap << style_shift) return false;
+  if (!place.dec) return false;
+  return place.mark == mark_owned || static_cast<const void*>(place.dec) == &place + 1;
 }
 
 // The number as a place for decimals takes it that is declared with a few places. False: that isn't so simple.
@@ -363,6 +380,7 @@ static bool make_fitting(Decimal& result, const OBDATA& value, int places) {
   return true;
 }
 
+// The long half of set_decimal: places that are null or declared with a few places, and other numbers.
 [[gnu::noinline]] static bool set_other(OBDATA& place, const OBDATA& value, uint16_t opcode) {
   if (!has_own_room(place)) return false;
   Decimal number;
@@ -402,8 +420,9 @@ uint16_t orders_of(NumberFunction comparison) {
       {compare<is_equal>, is_equal}, {compare<is_other>, is_other},   {compare<is_greater>, is_greater},
       {compare<is_less>, is_less},   {compare<isnt_less>, isnt_less}, {compare<isnt_greater>, isnt_greater},
   };
-  for (const auto& [function, orders] : comparisons)
+  for (const auto& [function, orders] : comparisons) {
     if (comparison == function) return orders;
+  }
   return 0;
 }
 
@@ -426,8 +445,9 @@ NumberFunction joined(NumberFunction first, NumberFunction second) {
       AS(int16_t, node_integer) AS(int32_t, node_long) AS(int64_t, node_longlong) AS(double, node_double)
 #undef AS
   };
-  for (const auto& pair : pairs)
+  for (const auto& pair : pairs) {
     if (pair[0] == first && pair[1] == second) return pair[2];
+  }
   return nullptr;
 }
 

@@ -47,6 +47,7 @@ void release_operand(ObThis* s, Slot& slot) {
   if (!(staying & 4)) release_operand(s, slot_at(base, ip->c1));
 }
 
+// What the instruction COMPUTE runs for a function of this file.
 template <auto function>
 void step(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA result = function(s, Operands{ip, base});
@@ -54,6 +55,7 @@ void step(ObThis* s, const Ins* ip, Slot* base) {
   copy_node(slot_at(base, ip->a).node, result);
 }
 
+// A whole number, of whatever type it is.
 [[gnu::always_inline]] inline int32_t number(const OBDATA& n) {
   if (n.type == type_long) return int32_t(n.u);
   if (n.type == type_integer) return int16_t(n.u);
@@ -64,7 +66,7 @@ bool is_missing(const OBDATA* n) { return n && n->is_null(); }
 template <Relation relation>
 bool are_related(std::u16string_view a, std::u16string_view b) {
   if constexpr (relation == Relation::eq || relation == Relation::ne) {
-    const Equality known = equality(a, b);
+    const Equality known = equality(a, b);  // looks only at the units, which settles it for most texts
     const bool equal = known == Equality::undecided ? equal_text(a, b) : known == Equality::equal;
     return equal == (relation == Relation::eq);
   }
@@ -157,6 +159,7 @@ OBDATA pos(ObThis*, const Operands& o) {
   return node_long(position(text_of(*o[0]), text_of(*o[1]), o[2] ? number(*o[2]) : 1));
 }
 
+// A long as a text. Its length is counted first, so that the digits are written where they stay.
 OBDATA digits(ObThis* s, const Operands& o) {
   if (o[0]->is_null()) return node_null(type_string);
   const int32_t value = number(*o[0]);
@@ -214,7 +217,8 @@ OBDATA relative_date(ObThis* s, const Operands& o) {
   return node_date(s, date_add_days(date(*o[0]), int16_t(number(*o[1]))), type_date);
 }
 
-OBDATA make_date(ObThis* s, const Operands& o) {  // only a year that is null makes the date so
+// Only a year that is null makes the date null.
+OBDATA make_date(ObThis* s, const Operands& o) {
   if (o[0]->is_null()) return node_null(type_date);
   const bool missing = o[1]->is_null() || o[2]->is_null();
   const auto part = [&o](size_t i) { return int16_t(number(*o[i])); };
@@ -231,7 +235,8 @@ OBDATA seconds_after(ObThis*, const Operands& o) {
   return node_long(time_diff_seconds(date(*o[1]), date(*o[0])));
 }
 
-OBDATA make_time(ObThis* s, const Operands& o) {  // only an hour that is null makes the time so
+// Only an hour that is null makes the time null.
+OBDATA make_time(ObThis* s, const Operands& o) {
   if (o[0]->is_null()) return node_null(type_time);
   const bool missing = o[1]->is_null() || o[2]->is_null();
   const auto part = [&o](size_t i) { return uint8_t(number(*o[i])); };
@@ -244,7 +249,8 @@ OBDATA make_time(ObThis* s, const Operands& o) {  // only an hour that is null m
 double rest_of(double x, double y) {
   const double quotient = x / y;
   const double size = std::fabs(y);
-  if (!(std::fabs(quotient) < 0x1p26 && size < 0x1p26 && size == double(int32_t(size)))) return std::fmod(x, y);
+  const bool small = std::fabs(quotient) < 0x1p26 && size < 0x1p26;
+  if (!small || size != double(int32_t(size))) return std::fmod(x, y);
   double rest = std::fabs(x) - std::fabs(double(int32_t(quotient))) * size;
   if (rest < 0) rest += size;  // the quotient was rounded up to a whole one
   return std::copysign(rest, x);
@@ -267,7 +273,7 @@ Decimal decimal(const OBDATA& n) {
   return ot_get_dec_value(n);
 }
 
-// To a number of places that is only known when it runs.
+// Rounds to a number of places that is only known when the code runs.
 template <bool (*change)(Decimal&, const Decimal&, int places)>
 OBDATA change_places(ObThis*, const Operands& o) {
   const bool null = o[0]->is_null() || o[1]->is_null();
@@ -358,7 +364,7 @@ bool relate(const OBDATA& x, const OBDATA& y, OBDATA& result) {
   return true;
 }
 
-// A text still belongs to the variable that had it.
+// An any as the type that it holds. A text or date still belongs to the variable that had it.
 template <uint16_t type>
 bool convert(const OBDATA& x, const OBDATA&, OBDATA& result) {
   if (type == type_long && is_long(x)) {

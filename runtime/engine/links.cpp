@@ -30,7 +30,7 @@ size_t most_links() {
 
 namespace {
 
-// A link with its group's number.
+// What a link leads to, for all sessions: each has a copy of the group, under the same number.
 struct Key {
   Link::Kind kind;
   uint16_t group;
@@ -40,6 +40,7 @@ struct Key {
   auto operator<=>(const Key&) const = default;
 };
 
+// The links of the whole process, by number and the other way round.
 struct LinkTable {
   std::shared_mutex mutex;
   std::vector<Key> links;
@@ -55,6 +56,7 @@ Key key_of(uint32_t number) {
   return link_table().links[number];
 }
 
+// The function that a class calls by a symbol of its own, or null.
 CallTarget* global_function(ObThis* s, OB_GROUP_DATA* group, Key link) {
   OB_CLASS_ENTRY* type = ob_get_class_entry(s, group, link.type);
   const ClassPlace caller{group, type};
@@ -83,12 +85,14 @@ void* find_linked(ObThis* s, Key link) {
 
 uint32_t link_number(const Link& link) {
   const Key key{link.kind, link.group->id, link.number, link.slot, link.type};
-  LinkTable& t = link_table();
-  std::lock_guard lock(t.mutex);
-  if (const auto known = t.numbers.find(key); known != t.numbers.end()) return known->second;
-  if (t.links.size() >= most_links()) throw BadCode("too many references to variables and classes");
-  t.links.push_back(key);
-  return t.numbers[key] = uint32_t(t.links.size() - 1);
+  LinkTable& table = link_table();
+  std::lock_guard lock(table.mutex);
+  if (const auto known = table.numbers.find(key); known != table.numbers.end()) return known->second;
+  if (table.links.size() >= most_links()) throw BadCode("too many references to variables and classes");
+  const uint32_t number = uint32_t(table.links.size());
+  table.links.push_back(key);
+  table.numbers[key] = number;
+  return number;
 }
 
 void* resolve_link(ObThis* s, uint32_t number) {
@@ -98,8 +102,8 @@ void* resolve_link(ObThis* s, uint32_t number) {
   return found;
 }
 
+// Rebuilding is rare, and links may lead through other groups: all are looked up again.
 void forget_links(ObThis* s, const OB_GROUP_DATA*) {
-  // Rebuilding is rare and links may lead through other groups: all are looked up again.
   std::shared_lock lock(link_table().mutex);
   std::fill_n(s->engine.links, link_table().links.size(), nullptr);
   s->engine.calls->by_name.clear();
@@ -122,11 +126,13 @@ NativeForms native_forms(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototy
   return load_native(group.types.names.text(prototype.library), native_name(group, prototype));
 }
 
+// Looks for the native once more, which raises the error that tells what is missing.
 int32_t native_missing(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
   ot_get_dll_funcptr_by_name(s, group.types.names.text(prototype.library), native_name(group, prototype));
   return s->engine.pending_exception || s->engine.error_quiet;
 }
 
+// Whether a native that declares such a parameter can take the value, without a conversion.
 static bool is_of_type(ObThis* s, const OBDATA& value, OB_CLASS_HNDL handle, bool array) {
   const DeclaredType type(handle_class(handle), handle_group(handle), array);
   if (value.is_null() || type.type == type_any) return true;
@@ -138,7 +144,8 @@ static bool is_of_type(ObThis* s, const OBDATA& value, OB_CLASS_HNDL handle, boo
     return !ot_check_types(s, type, DeclaredType(value));
   }
   if (type.type < first_class_type || array) return false;
-  return !value.object || value.object->isNonLocal() || object_is_a(s, value.object, handle);
+  if (!value.object || value.object->isNonLocal()) return true;
+  return object_is_a(s, value.object, handle);
 }
 
 bool check_native_argument(ObThis* s, const OBDATA& argument, OB_CLASS_HNDL type, bool array) {
@@ -150,33 +157,39 @@ bool check_native_argument(ObThis* s, const OBDATA& argument, OB_CLASS_HNDL type
   return false;
 }
 
+// All parameters but an open list.
 std::vector<Parameter> fixed_parameters(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
   std::vector<Parameter> parameters;
-  for (int i = 0; i < prototype.parameter_count(); ++i)
-    if (const Parameter p = get_parameter(group, prototype, i); p.mode() != Parameter::open_list)
-      parameters.push_back(p);
+  for (int i = 0; i < prototype.parameter_count(); ++i) {
+    const Parameter parameter = get_parameter(group, prototype, i);
+    if (parameter.mode() != Parameter::open_list) parameters.push_back(parameter);
+  }
   return parameters;
 }
 
 bool check_native_arguments(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype,
                             std::span<const Slot> arguments) {
   for (int i = 0; i < prototype.parameter_count(); ++i) {
-    const Parameter p = get_parameter(group, prototype, i);
-    if (p.mode() == Parameter::open_list) break;
-    if (size_t(i) >= arguments.size() || arguments[i].node.is_reference() != (p.mode() == Parameter::by_reference)) {
+    const Parameter parameter = get_parameter(group, prototype, i);
+    if (parameter.mode() == Parameter::open_list) break;
+    const bool by_reference = parameter.mode() == Parameter::by_reference;
+    if (size_t(i) >= arguments.size() || arguments[i].node.is_reference() != by_reference) {
       rt_error(s, err_bad_routine);
       return false;
     }
-    if (!check_native_argument(s, arguments[i].node, class_handle(group.id, p.type), p.is_array())) return false;
+    const OB_CLASS_HNDL type = class_handle(group.id, parameter.type);
+    if (!check_native_argument(s, arguments[i].node, type, parameter.is_array())) return false;
   }
   return true;
 }
 
+// Null when the machine has no such function.
 static const OB_PROTOTYPE* built_in_prototype(ObThis* s, uint16_t class_id, uint16_t slot) {
   OB_GROUP_DATA* group = s->typedef_group;
   const OB_CLASS_ENTRY* type = group ? ob_get_class_entry(s, group, class_id) : nullptr;
-  if (!type || slot >= type->vtable.size() || type->vtable[slot].prototype >= type->prototypes.size()) return nullptr;
-  return &type->prototypes[type->vtable[slot].prototype];
+  if (!type || slot >= type->vtable.size()) return nullptr;
+  const uint16_t prototype = type->vtable[slot].prototype;
+  return prototype < type->prototypes.size() ? &type->prototypes[prototype] : nullptr;
 }
 
 BuiltIn find_built_in(ObThis* s, uint16_t class_id, uint16_t slot) {

@@ -41,20 +41,24 @@ Member member_of(const uint16_t* op) {
 // The class of a function without an object stands in the instruction before.
 uint16_t& function_class(uint16_t* op) { return op[-1]; }
 
+// Calls `use` with every instruction of the group that names a member.
 template <class Use>
 void for_each_member(OB_GROUP_DATA& group, const Use& use) {
-  for (const ClassSlot& type : group.types.classes)
+  for (const ClassSlot& type : group.types.classes) {
     for (Routine& routine : type->routines) {
       std::vector<uint16_t>& code = routine.code.code;
-      for (size_t at = 0, next; at < code.size(); at = next) {
+      size_t next = 0;
+      for (size_t at = 0; at < code.size(); at = next) {
         next = at + 1 + rt_semfun_args_index(code[at]);
         if (next > code.size()) break;
         const Member member = member_of(&code[at]);
         if (member == Member::none) continue;
-        if (member == Member::function && (at < 3 || code[at - 3] != SM_PUSH_FUNC_CLASS)) continue;
+        const bool has_class = at >= 3 && code[at - 3] == SM_PUSH_FUNC_CLASS;
+        if (member == Member::function && !has_class) continue;
         use(member, &code[at], routine);
       }
     }
+  }
 }
 
 // What an instruction says of its member, in the pool of its routine or of the group.
@@ -95,6 +99,7 @@ class Machine {
   virtual std::optional<FunctionText> function(uint16_t slot) const = 0;  // a global one
 };
 
+// The machine that runs now.
 class ThisMachine : public Machine {
  public:
   explicit ThisMachine(ObThis* s) : s_(s) {}
@@ -132,14 +137,17 @@ class FirstMachine : public Machine {
   }
 };
 
+// Notes in a group which built-in classes and functions it uses, as they are on that machine.
 class BuiltInNotes {
  public:
   BuiltInNotes(ObThis* s, OB_GROUP_DATA& group, const Machine& machine) : s_(s), group_(group), machine_(machine) {}
 
   void make() {
-    for (const ClassSlot& type : group_.types.classes)
-      if (type->descriptor.in_use() && type->descriptor.kind() == OB_TYPE_DESCRIPT::a_class)
-        classes_.insert(type->descriptor.id);
+    for (const ClassSlot& type : group_.types.classes) {
+      const OB_TYPE_DESCRIPT& descriptor = type->descriptor;
+      const bool is_class = descriptor.in_use() && descriptor.kind() == OB_TYPE_DESCRIPT::a_class;
+      if (is_class) classes_.insert(descriptor.id);
+    }
     for_each_member(group_, [this](Member member, uint16_t* op, Routine& routine) { add(member, op, routine); });
     group_.built_in = {};
     for (const uint16_t type : classes_) note_class(type);
@@ -154,7 +162,8 @@ class BuiltInNotes {
     classes_.insert(function_class(op));
     if (function_class(op) == ids::type::systemfunctions) functions_.insert(op[1]);
   }
-  // The built-in class from which one descends. Groups know that of the classes in others, so none is loaded.
+
+  // The built-in class that a class descends from. Groups know that of the classes in others, so none is loaded.
   uint16_t system_class(uint16_t type) const {
     OB_GROUP_DATA* group = &group_;
     for (int steps = 0; steps < most_ancestors && class_kind(type) == ClassKind::group; ++steps) {
@@ -170,11 +179,13 @@ class BuiltInNotes {
     }
     return type;
   }
+
   void note_class(uint16_t type) {
     const uint16_t system = system_class(type);
     const BuiltInClass known = machine_.describe(system);
     if (known.face) group_.built_in.classes.push_back({type, system, known.fields, known.slots, known.face});
   }
+
   void note_function(uint16_t slot) {
     const std::optional<FunctionText> function = machine_.function(slot);
     if (!function) return;
@@ -195,13 +206,15 @@ class BuiltInNotes {
 // The slot of a global function that is gone leads back to its name; no class has so many.
 constexpr uint16_t first_missing_function = 0x8000;
 
+// Gives the members that a group names the numbers that they have on this machine.
 class Renumbering {
  public:
   Renumbering(ObThis* s, OB_GROUP_DATA& group) : s_(s), group_(group), then_(group.built_in) {}
 
   void run() {
-    for (const ClassSlot& type : group_.types.classes)
+    for (const ClassSlot& type : group_.types.classes) {
       if (type->descriptor.in_use()) mark_own_routines(*type);
+    }
     renumber_built_in_functions();
     for_each_member(group_, [this](Member member, uint16_t* op, Routine& routine) {
       if (member == Member::field) renumber(RecordPlace<FieldBinding>(group_, routine, op));
@@ -221,16 +234,20 @@ class Renumbering {
   BuiltInClass today(const BuiltInUse::Class& type) const {
     return ob_describe_built_in(*s_->typedef_group, type.system_class);
   }
+
+  // What the group has noted of the class, or null.
   const BuiltInUse::Class* find(uint16_t type) const {
     const auto found = std::ranges::lower_bound(then_.classes, type, {}, &BuiltInUse::Class::id);
     if (found == then_.classes.end() || found->id != type) return nullptr;
     return &*found;
   }
+
   ClassPlace system_class(const BuiltInUse::Class& type) const {
     return ob_find_class(s_, s_->typedef_group, type.system_class);
   }
 
-  // `search` looks for a member of the built-in class itself.
+  // The number that a field (or slot) has today. `had` and `has` lead to how many the built-in class had and has.
+  // `search` looks for a member of the built-in class itself; those of its descendants stand behind all of these.
   template <class Search>
   uint16_t renumbered(uint16_t type, uint16_t number, uint16_t BuiltInUse::Class::*had, uint16_t BuiltInClass::*has,
                       const Search& search) const {
@@ -245,8 +262,10 @@ class Renumbering {
   // Whatever didn't replace a built-in routine then doesn't replace one now.
   void mark_own_routines(OB_CLASS_ENTRY& type) {
     const BuiltInUse::Class* const then = find(type.descriptor.id);
-    for (OB_PROTOTYPE& p : type.prototypes)
-      if (then && p.slot >= then->slots) p.state |= state_beside_built_in;
+    if (!then) return;
+    for (OB_PROTOTYPE& prototype : type.prototypes) {
+      if (prototype.slot >= then->slots) prototype.state |= state_beside_built_in;
+    }
   }
 
   void renumber(RecordPlace<FieldBinding> place) {
@@ -254,7 +273,9 @@ class Renumbering {
     FieldBinding& field = place.record;
     const auto search = [&](const ClassPlace& type) -> std::optional<uint16_t> {
       const FieldPlace found = ob_type_field_ref(s_, type, place.text(field.name));
-      if (!found || ob_shape_of(*found.owner.group, found.owner.entry->fields, *found.entry) != field.shape) return {};
+      if (!found) return {};
+      const uint32_t shape = ob_shape_of(*found.owner.group, found.owner.entry->fields, *found.entry);
+      if (shape != field.shape) return {};
       return found.slot;
     };
     field.index = renumbered(field.asked_class, field.index, &BuiltInUse::Class::fields, &BuiltInClass::fields, search);
@@ -272,11 +293,12 @@ class Renumbering {
     place.store();
   }
 
-  // Of a global function. That of an application is found by the symbol of its caller if need be.
+  // The slot of a global function. That of an application is found by the symbol of its caller if need be.
   uint16_t renumbered_function(uint16_t type, uint16_t slot) const {
-    if (type != ids::type::systemfunctions)
-      return renumbered(type, slot, &BuiltInUse::Class::slots, &BuiltInClass::slots,
-                        [](const ClassPlace&) { return std::optional<uint16_t>(); });
+    if (type != ids::type::systemfunctions) {
+      const auto nowhere = [](const ClassPlace&) { return std::optional<uint16_t>(); };
+      return renumbered(type, slot, &BuiltInUse::Class::slots, &BuiltInClass::slots, nowhere);
+    }
     const auto found = std::ranges::find(then_.functions, slot, &BuiltInUse::Function::slot);
     if (found == then_.functions.end()) return slot;
     return group_.built_in.functions[size_t(found - then_.functions.begin())].slot;
@@ -285,10 +307,16 @@ class Renumbering {
   void renumber_built_in_functions() {
     const ClassPlace all = ob_find_class(s_, s_->typedef_group, ids::type::systemfunctions);
     uint16_t missing = first_missing_function;
-    for (BuiltInUse::Function& f : group_.built_in.functions) {
-      const ConstPool& texts = group_.constants;
-      const auto slot = slot_by_signature(s_, all, texts.text(f.name), texts.text(f.signature), false);
-      f.slot = slot ? *slot : missing++;
+    const ConstPool& texts = group_.constants;
+    for (BuiltInUse::Function& function : group_.built_in.functions) {
+      const std::u16string_view name = texts.text(function.name);
+      const auto slot = slot_by_signature(s_, all, name, texts.text(function.signature), false);
+      if (slot) {
+        function.slot = *slot;
+      } else {
+        function.slot = missing;
+        ++missing;
+      }
     }
   }
 
@@ -305,8 +333,8 @@ void ob_note_built_in(ObThis* s, OB_GROUP_DATA& group) { BuiltInNotes(s, group, 
 void ob_follow_built_in(ObThis* s, OB_GROUP_DATA& group) {
   if (!s->typedef_group) return;
   const ThisMachine now(s);
-  const bool has_notes = !group.built_in.classes.empty();
-  if (group.face && !has_notes && FirstMachine::differs_from(now)) BuiltInNotes(s, group, FirstMachine()).make();
+  const bool lacks_notes = group.face && group.built_in.classes.empty();
+  if (lacks_notes && FirstMachine::differs_from(now)) BuiltInNotes(s, group, FirstMachine()).make();
   const auto is_current = [&](const BuiltInUse::Class& type) {
     return now.describe(type.system_class).face == type.face;
   };

@@ -21,14 +21,16 @@
 namespace kx {
 namespace {
 
+// The instruction of the p-code that an instruction of the loop comes from.
 uint16_t opcode_at(ObThis* s, const Ins* ip) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   return routine.words[routine.code_of(ip).where(ip).pc];
 }
 
 bool is_compound(uint16_t op) {
-  return (op >= SM_ADDASSIGN_INT && op <= SM_MULTASSIGN_DOUBLE) ||
-         (op >= SM_ADDASSIGN_LONGLONG && op <= SM_MULTASSIGN_LONGLONG);
+  const bool usual = op >= SM_ADDASSIGN_INT && op <= SM_MULTASSIGN_DOUBLE;
+  const bool longlong = op >= SM_ADDASSIGN_LONGLONG && op <= SM_MULTASSIGN_LONGLONG;
+  return usual || longlong;
 }
 
 // A null value of the type that was expected, where there is nothing to read.
@@ -80,11 +82,12 @@ bool force_type(ObThis* s, Slot& slot, uint16_t type) {
   return fits || null;
 }
 
-static bool is_constant(const ObThis* s, const void* payload) {  // those lie in the memory of their group
+// Constants lie in the memory of their group, not in that of the session.
+static bool is_constant(const ObThis* s, const void* payload) {
   return (static_cast<const PoolHeader*>(payload) - 1)->run->owner != s->lvalue_subpool;
 }
 
-// Texts are shared, and so are arrays, which whoever stores them copies.
+// The value gets an owner or holder more. Texts are shared, and so are arrays: whoever stores an array copies it.
 void keep_value(ObThis* s, OBDATA& n, bool objects) {
   if (n.is_object() && n.mark != mark_place) {
     if (!objects) return;
@@ -101,14 +104,17 @@ void keep_value(ObThis* s, OBDATA& n, bool objects) {
   }
 }
 
+// Ends what keep_value did for an object. Without a holder, it may still lie on the stack.
 void release_value(OBDATA& n) {
   n.mark = mark_borrowed;
   if (n.object && !--n.object->holder_count) n.object->stacked = true;
 }
 
 bool free_texts(const FrameLayout& layout, Slot* base) {
-  for (uint16_t slot : layout.release)
-    if (OBDATA& n = base[slot].node; owns_payload(n)) ot_free_val_ptr(n);
+  for (uint16_t slot : layout.release) {
+    OBDATA& value = base[slot].node;
+    if (owns_payload(value)) ot_free_val_ptr(value);
+  }
   return true;
 }
 
@@ -118,13 +124,15 @@ static bool holds_structure(const OBDATA& n) { return n.is_object() && n.object 
 bool own_argument(ObThis* s, OBDATA& n, bool keeps_lasting) {
   if (n.is_reference()) return true;
   if (n.is_array()) {
-    if (!keeps_lasting || (n.mark == mark_owned && !is_view(n))) n = ot_own_value(s, n);
-  } else if (holds_structure(n) && n.object->holder_count && !(keeps_lasting && n.mark == mark_owned)) {
-    n.object = n.object->copy();
-    if (n.object) n.object->stacked = true;
-    return n.object || s->engine.pending_exception;
+    const bool is_own = n.mark == mark_owned && !is_view(n);
+    if (!keeps_lasting || is_own) n = ot_own_value(s, n);
+    return true;
   }
-  return true;
+  if (!holds_structure(n) || !n.object->holder_count) return true;
+  if (keeps_lasting && n.mark == mark_owned) return true;
+  n.object = n.object->copy();
+  if (n.object) n.object->stacked = true;
+  return n.object || s->engine.pending_exception;
 }
 
 // ---- Numbers
@@ -138,7 +146,8 @@ bool check_overflow(ObThis* s, const Ins* ip, double result) {
   const double largest = n.type == type_real ? FLT_MAX : DBL_MAX;
   if (op == SM_DIV_FLOAT) result = n.real();
   const bool fits = is_compound(op) ? std::fabs(result) <= largest : result != largest;
-  return fits || rt_error(s, err_overflow);
+  if (fits) return true;
+  return rt_error(s, err_overflow);
 }
 
 // Null divides as null: the zero may only be what the divisor held before.
@@ -149,11 +158,13 @@ bool divide_by_zero(ObThis* s, const Ins* ip, Slot* base) {
   OBDATA result = y.type == type_real ? node_real(y.real()) : node_double(0);
   if (null) result.flags |= flag_null;
   slot_at(base, ip->a).node = result;
-  return null || rt_error(s, err_divide_by_zero);
+  if (null) return true;
+  return rt_error(s, err_divide_by_zero);
 }
 
 // ---- Places
 
+// The slot names a variable, to which the code will assign.
 void put_place(Slot& slot, OBDATA& variable) {
   const uint64_t address = reinterpret_cast<uintptr_t>(&variable);
   slot.node = make_node(address, variable.flags, variable.type, variable.group, mark_place);
@@ -170,8 +181,10 @@ void put_field_place(Slot& slot, OB_OBJECT_LOCAL& object, uint32_t field) {
 // A field or an item, with the type that the instruction asks for, if it does.
 static bool put_read(ObThis* s, const Ins* ip, Slot* base, const OBDATA& value) {
   Slot& result = slot_at(base, ip->a);
+  const uint16_t wanted_type = ip->c1;
   result.set(node_borrowed(value));
-  return !ip->c1 || force_type(s, result, ip->c1) || rt_error(s, err_damaged_code);
+  if (!wanted_type || force_type(s, result, wanted_type)) return true;
+  return rt_error(s, err_damaged_code);
 }
 
 OB_OBJECT_REMOTE* far_array(const Slot& slot) {
@@ -191,6 +204,7 @@ bool put_far_item(ObThis* s, Slot& result, const Slot& array, uint32_t index) {
   return item || s->engine.pending_exception;
 }
 
+// Instead of the items: the object that has them in another session, and the number of the field.
 static bool put_far_array(Slot& slot, OB_OBJECT_BASE* object, uint32_t field) {
   const OB_RUNTIME_CLASS& type = *object->getClassInfo();
   slot.node = node_borrowed(node_object(object, type.id, type.group->id));  // calls hold it
@@ -218,7 +232,8 @@ bool get_field(ObThis* s, const Ins* ip, Slot* base) {
 static bool expect_object(ObThis* s, OBDATA& value, bool go_on) {
   if (value.is_object()) return go_on;
   value = node_null(no_class);
-  return s->engine.pending_exception || rt_error(s, err_null_object);
+  if (s->engine.pending_exception) return true;
+  return rt_error(s, err_null_object);
 }
 
 bool get_field_object(ObThis* s, const Ins* ip, Slot* base) {
@@ -233,7 +248,7 @@ bool get_argument_object(ObThis* s, const Ins* ip, Slot* base) {
   return expect_object(s, result.node, go_on);
 }
 
-// What was read outlives its object.
+// Does LAST_READ and the read behind it. The object ends here, so what was read of it is kept first.
 const Ins* read_last(ObThis* s, const Ins* ip) {
   EngineState& e = s->engine;
   Slot* const base = e.frame->base;
@@ -248,10 +263,11 @@ const Ins* read_last(ObThis* s, const Ins* ip) {
   if (read->a != ip->b) whole.node = {};
   e.expr_stack_top = std::max(stack_top(e), &slot_at(base, read->a) + 1);
   ob_let_go(s, object);
-  if (!owns_something(part) || !e.frame->routine->code_of(ip).where(ip).wants_number)
-    return look_up(s, read + 1, !go_on);
+  const bool wants_number = e.frame->routine->code_of(ip).where(ip).wants_number;
+  if (!wants_number || !owns_something(part)) return look_up(s, read + 1, !go_on);
   drop_temporary(s, slot_at(base, read->a), false);
-  return look_up(s, read + 1, !rt_error(s, err_damaged_code));
+  const bool failed = !rt_error(s, err_damaged_code);
+  return look_up(s, read + 1, failed);
 }
 
 // A number into a place of another type of its size, as boolean and character variables take integers.
@@ -270,7 +286,8 @@ static bool store_field(ObThis* s, OB_OBJECT_BASE* object, const Ins* ip, const 
   if (!object) return rt_error(s, err_null_object);
   const uint32_t index = field_of(s, ip, object);
   if (OBDATA* field = own_field(object, index)) return store_number(s, *field, value);
-  return object->setField(index, value) >= 0 || field_failed(s);
+  if (object->setField(index, value) >= 0) return true;
+  return field_failed(s);
 }
 
 bool set_field(ObThis* s, const Ins* ip, Slot* base) {
@@ -280,8 +297,8 @@ bool set_field(ObThis* s, const Ins* ip, Slot* base) {
 bool add_to_field(ObThis* s, const Ins* ip, Slot* base) {
   OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
   const auto is = [ip](InsCode code) { return ip->label == ins_labels[code]; };
-  OBDATA value =
-      is(ins_STEP_FIELD_INT) || is(ins_STEP_FIELD_LONG) ? node_long(int16_t(ip->a)) : slot_at(base, ip->a).node;
+  const bool has_number = is(ins_STEP_FIELD_INT) || is(ins_STEP_FIELD_LONG);
+  OBDATA value = has_number ? node_long(int16_t(ip->a)) : slot_at(base, ip->a).node;
   if (is(ins_SUB_FIELD_INT) || is(ins_SUB_FIELD_LONG)) value.u = 0 - value.u;
   if (is(ins_SUB_FIELD_DOUBLE)) value.d = -value.d;
   if (!object) return rt_error(s, err_null_object);
@@ -314,10 +331,12 @@ bool assign_field(ObThis* s, const Ins* ip, Slot* base) {
     now.set(node_borrowed(current));
     if (!change_value(s, now.node, value, opcode, of_variable)) return false;
     if (object->setField(index, now.node) < 0) return field_failed(s);
-  } else if (object->setField(index, of_variable ? node_borrowed(value.node) : std::exchange(value.node, {})) < 0) {
-    return field_failed(s);
+  } else {
+    const OBDATA given = of_variable ? node_borrowed(value.node) : take(value);
+    if (object->setField(index, given) < 0) return field_failed(s);
   }
-  return !notify || !hooks.field_update || hooks.field_update(s, object, index, 0) >= 0;
+  if (!notify || !hooks.field_update) return true;
+  return hooks.field_update(s, object, index, 0) >= 0;
 }
 
 bool field_reference(ObThis* s, const Ins* ip, Slot* base) {
@@ -325,7 +344,9 @@ bool field_reference(ObThis* s, const Ins* ip, Slot* base) {
   slot_at(base, ip->a).node = OBDATA{};
   if (!object) return rt_error(s, err_null_object);
   const uint32_t index = field_of(s, ip, object);
-  if (s->engine.pending_exception || (!object->isNonLocal() && index >= object->getNumFields())) return field_failed(s);
+  if (s->engine.pending_exception) return true;
+  const bool exists = object->isNonLocal() || index < object->getNumFields();
+  if (!exists) return field_failed(s);
   RefPackage* ref = ot_build_field_refpak(s, object, index, ip->c1, true);
   slot_at(base, ip->a).node = node_reference(ref, ref->flags, ref->type, ref->group);
   return true;
@@ -335,6 +356,8 @@ bool item_reference(ObThis* s, const Ins* ip, Slot* base) {
   OBDATA& owner = slot_at(base, ip->b).node;
   const OBDATA subscript = slot_at(base, ip->c1).node;
   OB_OBJECT_BASE* const object = owner.is_object() ? owner.object : nullptr;
+
+  // Most are items of an array that is a field of an object of this session.
   if (object && ip->c0 < object->type->fields) [[likely]] {
     const OBDATA& array = static_cast<OB_OBJECT_LOCAL*>(object)->fields()[ip->c0];
     const uint32_t item = uint32_t(subscript.u) - 1;
@@ -345,24 +368,27 @@ bool item_reference(ObThis* s, const Ins* ip, Slot* base) {
       return true;
     }
   }
+
+  // The p-code has the upper bound, if the array is declared with one, and tells whether it is a field.
   const DecodedRoutine& routine = *s->engine.frame->routine;
   const uint16_t* op = routine.words + routine.code_of(ip).where(ip).pc;
   const int32_t last = op[0] == SM_CALC_SIMPLE_ARRAY_BOUND ? int32_t(op[1] | uint32_t(op[2]) << 16) : INT32_MAX;
   const bool of_field = op[1 + opcode_info(op[0])->operands] == SM_DOT_FLD_UPDATE_INDEX_RP;
-  const int32_t i = int32_t(subscript.u);
-  RefPackage* ref = nullptr;
-  if (subscript.is_null() || i < 1 || i > last) {
+  const int32_t number = int32_t(subscript.u);
+  if (subscript.is_null() || number < 1 || number > last) {
     slot_at(base, ip->a).node = OBDATA{};
     return rt_error(s, subscript.is_null() ? err_null_subscript : err_array_boundary);
   }
+  const uint32_t item = uint32_t(number) - 1;
+  RefPackage* ref = nullptr;
   if (of_field && object) {
     const uint32_t field = field_of(s, ip, object);
     const bool exists = !s->engine.pending_exception && (object->isNonLocal() || field < object->getNumFields());
-    if (exists) ref = ot_build_field_item_refpak(s, object, field, uint32_t(i) - 1, true);
+    if (exists) ref = ot_build_field_item_refpak(s, object, field, item, true);
   } else if (!of_field && owner.is_reference()) {
-    if (owner.ref) ref = ot_build_item_refpak(s, *owner.ref, uint32_t(i) - 1);
+    if (owner.ref) ref = ot_build_item_refpak(s, *owner.ref, item);
   } else if (!of_field && owner.is_array() && owner.array) {
-    ref = ot_build_item_refpak(s, owner, uint32_t(i) - 1);
+    ref = ot_build_item_refpak(s, owner, item);
   }
   slot_at(base, ip->a).node = ref ? node_reference(ref, ref->flags, ref->type, ref->group) : OBDATA{};
   if (ref || s->engine.pending_exception) return true;
@@ -432,20 +458,24 @@ static bool makes_item(ObThis* s, const Ins* ip) {
   }
 }
 
-// Constructors of new items may end the array in its variable.
+// Lets an array grow to have an item, and reads that. Constructors of new items may end the array in its variable, so
+// it has an owner more meanwhile.
 static bool make_item(ObThis* s, const Ins* ip, Slot* base, ScriptArray& array, uint32_t index) {
   ++array.further_owners;
   const OBDATA* item = ot_array_index(s, array, index);
   const KeptValue kept(s, item ? *item : nothing_of(node_array(&array, array.item_type(), array.empty.group)));
   ob_array_free(s, &array);
-  return put_read(s, ip, base, kept.value) && (item || s->engine.pending_exception);
+  const bool fits = put_read(s, ip, base, kept.value);
+  return fits && (item || s->engine.pending_exception);
 }
 
+// An item of an array in another session.
 static bool get_far_item(ObThis* s, const Ins* ip, Slot* base, const OBDATA& subscript, bool grows) {
-  const std::optional<uint32_t> index = index_of(subscript);
-  if (!index) no_such_item(s, subscript);
-  const OBDATA* item = index ? far_item(slot_at(base, ip->b), *index, grows) : nullptr;
-  return put_read(s, ip, base, item ? *item : node_null(type_any)) && (item || s->engine.pending_exception);
+  const OBDATA* item = nullptr;
+  if (const std::optional<uint32_t> index = index_of(subscript)) item = far_item(slot_at(base, ip->b), *index, grows);
+  else no_such_item(s, subscript);
+  const bool fits = put_read(s, ip, base, item ? *item : node_null(type_any));
+  return fits && (item || s->engine.pending_exception);
 }
 
 bool get_item(ObThis* s, const Ins* ip, Slot* base) {
@@ -468,7 +498,8 @@ bool get_object(ObThis* s, const Ins* ip, Slot* base) {
   OBDATA& item = slot_at(base, ip->a).node;
   if (item.is_object()) return go_on;
   item = node_null(no_class);
-  return s->engine.pending_exception || rt_error(s, err_damaged_code);
+  if (s->engine.pending_exception) return true;
+  return rt_error(s, err_damaged_code);
 }
 
 static bool store_far_item(ObThis* s, const Ins* ip, Slot* base, bool of_variable) {
@@ -481,7 +512,7 @@ static bool store_far_item(ObThis* s, const Ins* ip, Slot* base, bool of_variabl
     if (!of_variable) drop_temporary(s, value, false);
     return go_on;
   }
-  const OBDATA given = of_variable ? node_borrowed(value.node) : std::exchange(value.node, {});
+  const OBDATA given = of_variable ? node_borrowed(value.node) : take(value);
   const int32_t status = far_array(array)->setItem(uint32_t(array.payload.head), *index, given);
   return status >= 0 || s->engine.pending_exception;
 }
@@ -498,12 +529,13 @@ bool set_item(ObThis* s, const Ins* ip, Slot* base) {
   return store_number(s, *item, slot_at(base, ip->a).node);
 }
 
-// The item to store into; null when there is none, and then `go_on` says how it goes on.
+// The item to store into; null when there is none, and then `go_on` says whether the run goes on.
 static OBDATA* stored_item(ObThis* s, const Ins* ip, Slot* base, bool& go_on) {
   const Slot& array = slot_at(base, ip->b);
   const OBDATA& subscript = slot_at(base, ip->c0).node;
   const bool far = far_array(array);
-  if (!far && !(array.node.is_array() && array.node.array)) return nullptr;  // an array that isn't there takes nothing
+  const bool has_items = array.node.is_array() && array.node.array;
+  if (!far && !has_items) return nullptr;  // an array that isn't there takes nothing
   const std::optional<uint32_t> index = far ? index_of(subscript) : index_in(*array.node.array, subscript, true);
   if (!index) {
     go_on = no_such_item(s, subscript);
@@ -525,16 +557,18 @@ bool add_to_item(ObThis* s, const Ins* ip, Slot* base) {
 }
 
 bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
-  bool go_on = true;
   Slot& value = slot_at(base, ip->a);
   const bool of_variable = ip->c1 & assign_of_variable;
   const uint16_t opcode = ip->c1 & assign_opcode;
   const OBDATA& array = slot_at(base, ip->b).node;
-  const OBDATA& index = slot_at(base, ip->c0).node;
-  const uint32_t i = uint32_t(index.u) - 1;
-  if (array.is_array() && array.array && !index.is_null() && i < array.array->count)
-    return assign_value(s, *array.array->at(i), value, opcode, of_variable);
+  const OBDATA& subscript = slot_at(base, ip->c0).node;
+  if (array.is_array() && array.array && !subscript.is_null()) {
+    const uint32_t index = uint32_t(subscript.u) - 1;
+    const bool exists = index < array.array->count;
+    if (exists) return assign_value(s, *array.array->at(index), value, opcode, of_variable);
+  }
   if (far_array(slot_at(base, ip->b)) && !is_decimal_change(opcode)) return store_far_item(s, ip, base, of_variable);
+  bool go_on = true;
   if (OBDATA* item = stored_item(s, ip, base, go_on)) return assign_value(s, *item, value, opcode, of_variable);
   if (!of_variable) drop_temporary(s, value, false);
   return go_on;
@@ -551,11 +585,15 @@ bool item_place(ObThis* s, const Ins* ip, Slot* base) {
     result.node = OBDATA{};
     return no_such_item(s, subscript);
   }
-  const bool exists = array.node.is_array() && array.node.array;
-  const std::optional<uint32_t> index = exists ? index_in(*array.node.array, subscript, true) : std::nullopt;
+  constexpr uint64_t no_item = UINT64_MAX;
   result.node = node_borrowed(array.node);
-  result.payload = {index ? *index : UINT64_MAX, 0};
-  return index || !exists || no_such_item(s, subscript);
+  result.payload = {no_item, 0};
+  const bool has_items = array.node.is_array() && array.node.array;
+  if (!has_items) return true;  // an array that isn't there takes nothing
+  const std::optional<uint32_t> index = index_in(*array.node.array, subscript, true);
+  if (!index) return no_such_item(s, subscript);
+  result.payload = {*index, 0};
+  return true;
 }
 
 // ---- Objects, strings, temporaries
@@ -572,6 +610,8 @@ bool create_object(ObThis* s, const Ins* ip, Slot* base) {
   return true;
 }
 
+// What a parameter or variable begins as, if that is more than a copy of its declaration: the shape of a decimal or
+// blob, an array with its items.
 bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   const SymbolTable& variables = routine.source->locals;
@@ -584,7 +624,8 @@ bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
     ot_init_var_node(s, variable);
     return true;
   }
-  if (OBDATA first = variables.entries[number].node; first.style() == style_constant) {
+  OBDATA first = variables.entries[number].node;
+  if (first.style() == style_constant) {
     first.group = variable.group;
     const bool of_group = first.u & pool_of_group;
     variable = ot_resolve_const(s, of_group ? routine.group->constants : routine.source->constants, first);
@@ -609,6 +650,7 @@ void drop_value(ObThis* s, Slot& slot, bool object_dies) {
   }
 }
 
+// One of two texts or blobs to be joined. Whatever else lies there counts as null.
 static OBDATA text_operand(ObThis* s, Slot& slot, bool of_variable, uint16_t type) {
   if (is_single(slot.node, type)) return of_variable ? node_borrowed(slot.node) : take(slot);
   if (!of_variable && owns_something(slot.node)) drop_temporary(s, slot, false);
@@ -649,12 +691,13 @@ static OBDATA text_operand(ObThis* s, Slot& slot, bool of_variable, uint16_t typ
 
 // False when the result is still to be assigned; true when the place has grown instead, or after an error.
 static bool join(ObThis* s, OBDATA* place, Slot& left, Slot& right, uint16_t how, Slot& result) {
-  if (!(how & join_blobs) && join_texts(s, place, left, right, how, result)) return result.node.type == type_void;
-  const uint16_t type = how & join_blobs ? type_blob : type_string;
+  const bool blobs = how & join_blobs;
+  if (!blobs && join_texts(s, place, left, right, how, result)) return result.node.type == type_void;
+  const uint16_t type = blobs ? type_blob : type_string;
   const OBDATA a = text_operand(s, left, how & join_left_stays, type);
   const OBDATA b = text_operand(s, right, how & join_right_stays, type);
   if (place && ot_append(s, *place, a, b)) return true;
-  result.node = type == type_blob ? ot_binary_cat(s, a, b) : ot_string_cat(s, a, b);
+  result.node = blobs ? ot_binary_cat(s, a, b) : ot_string_cat(s, a, b);
   return s->engine.pending_exception;
 }
 
@@ -685,13 +728,18 @@ bool append_field(ObThis* s, const Ins* ip, Slot* base) {
 bool append_any(ObThis* s, const Ins* ip, Slot* base) {
   Slot* operands = &slot_at(base, ip->a);
   Slot& target = slot_at(base, ip->b);
+  const bool is_place = ip->c;
   const OBDATA head = operands[0].node;
   const OBDATA tail = operands[1].node;
   if (!is_single(head, tail.type) || !is_single(tail, head.type) || head.mark != mark_borrowed) return true;
-  if (ip->c && target.node.is_reference() && target.node.ref->notify) return true;
-  OBDATA* place = ip->c ? target_place(s, target) : &target.node;
+  if (is_place && target.node.is_reference() && target.node.ref->notify) return true;
+  OBDATA* place = is_place ? target_place(s, target) : &target.node;
   if (!place || !is_single(*place, head.type)) return !s->engine.run_stopped;
-  operands[0].node = operands[1].node = make_node(0, flags_heap, head.type);  // empty
+
+  // The place grows, and the sum that follows then has nothing to add.
+  const OBDATA empty = make_node(0, flags_heap, head.type);
+  operands[0].node = empty;
+  operands[1].node = empty;
   if (ot_append(s, *place, head, tail)) {
     operands[0].node = node_borrowed(*place);
   } else {
@@ -704,10 +752,13 @@ bool append_any(ObThis* s, const Ins* ip, Slot* base) {
 bool append_place(ObThis* s, const Ins* ip, Slot* base) {
   Slot* target = &slot_at(base, ip->a);
   const uint16_t* op = s->engine.frame->routine->words + ip->c;
-  OBDATA* place = target->node.is_reference() && target->node.ref->notify ? nullptr : target_place(s, *target);
-  if (!join(s, place, target[1], target[2], op[0] == SM_ASSIGN_BLOB ? join_blobs : 0, target[1]))
-    return handlers[op[0]](s, target + 2, op);
-  return target->node.mark != mark_owned || drop_temporary(s, *target, false);
+  const bool told_of_changes = target->node.is_reference() && target->node.ref->notify;
+  OBDATA* place = told_of_changes ? nullptr : target_place(s, *target);
+  const uint16_t how = op[0] == SM_ASSIGN_BLOB ? join_blobs : 0;
+  const bool has_grown = join(s, place, target[1], target[2], how, target[1]);
+  if (!has_grown) return handlers[op[0]](s, target + 2, op);
+  if (target->node.mark == mark_owned) drop_temporary(s, *target, false);
+  return true;
 }
 
 }  // namespace kx

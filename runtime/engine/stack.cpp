@@ -15,7 +15,8 @@
 namespace kx {
 namespace {
 
-// Address space only: memory comes as the stack grows. A frame takes at least one slot.
+// How many slots, and frames. Only their address space is reserved: memory comes as the stack grows. A frame takes at
+// least one slot.
 size_t stack_slots() {
   static const size_t count = addresses_are_short() ? 1 << 15 : 1 << 20;
   return count;
@@ -72,8 +73,9 @@ OT_EXPR_STACK_SLOT* stack_top(const EngineState& e) {
 template <class Test>
 static bool any_slot(Slot* first, Slot* end, Test&& test) {
   for (Slot* slot = end; slot-- > first;) {
-    if (slot->node.mark == mark_gap) [[unlikely]]
-      slot -= slot->node.u;
+    const bool is_gap = slot->node.mark == mark_gap;
+    if (is_gap) [[unlikely]]
+      slot -= slot->node.u;  // those below aren't in use
     else if (test(slot->node)) return true;
   }
   return false;
@@ -131,24 +133,29 @@ void stack_forget(ObThis* s, const OB_OBJECT_BASE* object) {
     if (ref.target.object == object) ref.target.object = nullptr;
   });
   EngineState& e = s->engine;
-  for (Gosub& sub : e.gosubs)
+  for (Gosub& sub : e.gosubs) {
     if (sub.exception == object) sub.exception = nullptr;
+  }
   if (e.last_exception == object) e.last_exception = nullptr;
 }
 
 // ---- Where a run stands
 
+// The frame of the running script, or of its `depth`th caller. Natives and other code outside don't count.
 const Frame* script_frame(ObThis* s, uint32_t depth) {
   if (s->debugger) depth += calls_taken_off(s);
-  for (const Frame* f = s->engine.frame; f && f > s->engine.frames; --f)
-    if (f->routine && !depth--) return f;
+  for (const Frame* frame = s->engine.frame; frame && frame > s->engine.frames; --frame) {
+    if (!frame->routine) continue;
+    if (depth == 0) return frame;
+    --depth;
+  }
   return nullptr;
 }
 
 namespace {
 
-// Of the instruction that runs. A frame that has called a script itself already stands behind the call; one that waits
-// for native code, a constructor or a destructor doesn't.
+// The place in the p-code of the instruction that runs. A frame that has called a script itself already stands behind
+// the call; one that waits for native code, a constructor or a destructor doesn't.
 uint32_t pc_of(const ObThis* s, const Frame* frame) {
   const bool behind = frame != s->engine.frame && frame[1].routine;
   return frame->routine->code_of(frame->ip).where(frame->ip - behind).pc;
@@ -157,10 +164,10 @@ uint32_t pc_of(const ObThis* s, const Frame* frame) {
 uint16_t line_of(const ObThis* s, const Frame* frame) {
   const std::vector<OB_PCODE_BLK::Line>& lines = frame->routine->source->code.lines;
   const uint32_t pc = pc_of(s, frame) * 2u;
-  auto after =
-      std::upper_bound(lines.begin(), lines.end(), pc, [](uint32_t at, const auto& line) { return at < line.pc; });
-  if (after == lines.begin()) return 0;
-  return std::prev(after)->line;
+  const auto next =
+      std::ranges::upper_bound(lines, pc, {}, [](const OB_PCODE_BLK::Line& line) { return uint32_t(line.pc); });
+  if (next == lines.begin()) return 0;
+  return std::prev(next)->line;
 }
 
 }  // namespace
@@ -173,13 +180,15 @@ std::u16string_view CodePlace::routine_name() const {
 std::u16string_view CodePlace::class_name() const { return type ? type_name(*group, *type) : std::u16string_view(); }
 
 std::optional<CodePlace> rt_code_place(ObThis* s, uint32_t depth) {
-  if (s->native_error_ctx)
+  if (s->native_error_ctx) {
     if (const auto place = machine_code_place(s, depth)) return place;
+  }
   const Frame* frame = script_frame(s, depth);
   if (!frame) return {};
-  const DecodedRoutine& r = *frame->routine;
-  CodePlace place{r.group, r.type, r.class_id, r.index, r.prototype};
-  place.is_event = r.type && r.prototype < r.type->prototypes.size() && r.type->prototypes[r.prototype].is_event();
+  const DecodedRoutine& routine = *frame->routine;
+  CodePlace place{routine.group, routine.type, routine.class_id, routine.index, routine.prototype};
+  const bool has_prototype = routine.type && routine.prototype < routine.type->prototypes.size();
+  place.is_event = has_prototype && routine.type->prototypes[routine.prototype].is_event();
   place.line = line_of(s, frame);
   return place;
 }

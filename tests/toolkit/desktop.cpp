@@ -284,14 +284,13 @@ TEST_F(Toolkit, AHeldKeyDoesNotAnswerTheBoxThatItHasOpened) {
     answers += box != nullptr;
     if (!box) (box = add<Window>(nullptr, Rect{20, 20, 50, 50}))->focus();
   };
-  const auto press = [&](Input::Kind kind) {
-    desk.inbox->put({.kind = kind, .code = key_enter});
+  const auto press = [&](bool repeated) {
+    desk.inbox->put({.kind = Input::key_down, .code = key_enter, .repeated = repeated});
     settle();
   };
-  for (int i = 0; i < 3; ++i) press(Input::key_down);
+  for (const bool repeated : {false, true, true}) press(repeated);
   EXPECT_EQ(answers, 0);
-  press(Input::key_up);
-  press(Input::key_down);
+  press(false);
   EXPECT_EQ(answers, 1);
 }
 

@@ -15,36 +15,47 @@ constexpr std::u16string_view end_of_line = u"<EOL>";
 constexpr size_t longest_name = 40;
 constexpr size_t most_parameters = 255;
 
+// Thrown at the first error, with what the user is told.
 struct Wrong {
   std::u16string text;
 };
 
-bool is_letter(char16_t c) { return to_upper(c) != c || (c >= 0x80 && (c >= 0x3040 || std::iswalpha(c))); }
+// In lower case, as all words are here. Chinese, Japanese and Korean signs are letters whatever the locale says.
+bool is_letter(char16_t c) {
+  if (to_upper(c) != c) return true;
+  if (c < 0x80) return false;
+  return c >= 0x3040 || std::iswalpha(c);
+}
 
 bool is_name(std::u16string_view word) {
   constexpr std::u16string_view keywords[] = {u"class",   u"function", u"subroutine", u"event", u"end",
                                               u"ref",     u"readonly", u"to",         u"from",  u"globalfunctions",
                                               u"forward", u"type"};
   const auto fits = [](char16_t c) {
-    return is_letter(c) || is_digit(c) || std::u16string_view(u"-_$#%").find(c) != size_t(-1);
+    return is_letter(c) || is_digit(c) || std::u16string_view(u"-_$#%").find(c) != std::u16string_view::npos;
   };
-  return word.size() <= longest_name && (is_letter(word[0]) || word[0] == u'_') && std::ranges::all_of(word, fits) &&
-         std::ranges::find(keywords, word) == std::end(keywords);
+  if (word.size() > longest_name) return false;
+  if (!is_letter(word[0]) && word[0] != u'_') return false;
+  if (!std::ranges::all_of(word, fits)) return false;
+  return std::ranges::find(keywords, word) == std::end(keywords);
 }
 
 // Words in lower case, signs in angle brackets as messages show them, and last the end of the line.
 std::vector<std::u16string> split(std::u16string_view line) {
   std::vector<std::u16string> tokens;
   while (!line.empty()) {
-    const size_t length = std::min(line.find_first_of(u" \t()[],"), line.size());
-    if (length) tokens.push_back(to_lower(line.substr(0, length)));
-    else if (line[0] != u' ' && line[0] != u'\t') tokens.push_back({u'<', line[0], u'>'});
-    line.remove_prefix(std::max<size_t>(length, 1));
+    const size_t word_length = std::min(line.find_first_of(u" \t()[],"), line.size());
+    const bool is_blank = line[0] == u' ' || line[0] == u'\t';
+    if (word_length) tokens.push_back(to_lower(line.substr(0, word_length)));
+    else if (!is_blank) tokens.push_back({u'<', line[0], u'>'});
+    line.remove_prefix(std::max<size_t>(word_length, 1));
   }
   tokens.emplace_back(end_of_line);
   return tokens;
 }
 
+// Sections begin with "class", "forward" or "globalfunctions", and end with "end" and that word again. Messages say
+// what was found and what was expected, in words that users' tools may look for: none of them is ever changed.
 class ObZorvParser {
  public:
   explicit ObZorvParser(Description& result) : result_(result) {}
@@ -66,7 +77,16 @@ class ObZorvParser {
 
  private:
   const std::u16string& next(size_t ahead = 0) const { return tokens_[std::min(at_ + ahead, tokens_.size() - 1)]; }
-  bool take(std::u16string_view token) { return next() == token && ++at_; }
+  const std::u16string& take_next() {
+    const std::u16string& token = next();
+    ++at_;
+    return token;
+  }
+  bool take(std::u16string_view token) {
+    if (next() != token) return false;
+    ++at_;
+    return true;
+  }
   [[noreturn]] void expected(std::u16string_view what) const {
     throw Wrong{format_text(u"Command syntax error at line %d. Found '%s', expected '%s'\n", line_, next(), what)};
   }
@@ -78,11 +98,14 @@ class ObZorvParser {
   }
   std::u16string name(std::u16string_view what = u"<word>") {
     if (!is_name(next())) expected(what);
-    return tokens_[at_++];
+    return take_next();
   }
   int32_t number() {
-    if (!std::ranges::all_of(next(), is_digit) || parse_longlong(next()) > INT32_MAX) expected(u"<number>");
-    return int32_t(parse_longlong(tokens_[at_++]));
+    if (!std::ranges::all_of(next(), is_digit)) expected(u"<number>");
+    const int64_t value = parse_longlong(next());
+    if (value > INT32_MAX) expected(u"<number>");
+    ++at_;
+    return int32_t(value);
   }
 
   void begin_section() {
@@ -101,7 +124,7 @@ class ObZorvParser {
     section_.clear();
   }
 
-  // What is said last of a class holds.
+  // "class NAME from PARENT". When a class is described twice, the later description holds.
   void class_line(std::u16string_view end) {
     ObZorvClassDT type{name(), {}, {}};
     require(u"from", u"<from>");
@@ -113,29 +136,36 @@ class ObZorvParser {
     else if (section_.empty()) all[class_] = type;
   }
 
+  // "function long NAME (PARAMETERS)", and so on. An event also has a short form, "event NAME SYSTEM_EVENT".
   void routine() {
-    const std::u16string kind = tokens_[at_++];
+    const std::u16string kind = take_next();
     const bool global = section_ == u"globalfunctions";
     if (section_ == u"forward" || (global && kind != u"function"))
       fail(u"Found %s in line:%d, Not in correct status", kind);
-    ObZorvRoutineDesc r;
-    r.event = kind == u"event";
-    const bool short_form = r.event && is_name(next()) && is_name(next(1)) && next(2) == end_of_line;
-    if (short_form) r.result = u"long";
-    else r.result = kind == u"subroutine" ? u"void" : name();
-    r.name = name();
+    ObZorvRoutineDesc described;
+    described.event = kind == u"event";
+    const bool has_two_names = is_name(next()) && is_name(next(1)) && next(2) == end_of_line;
+    const bool short_form = described.event && has_two_names;
+    if (short_form) described.result = u"long";
+    else if (kind == u"subroutine") described.result = u"void";
+    else described.result = name();
+    described.name = name();
+
+    // Functions of a class may share a name, global functions and events not.
     std::vector<ObZorvRoutineDesc>& all = global ? result_.functions : result_.classes[class_].routines;
-    if ((global || r.event) && std::ranges::count(all, r.name, &ObZorvRoutineDesc::name))
-      fail(global ? u"Duplicate global function:%s in line:%d\n" : u"Duplicate event:%s in line:%d\n", r.name);
+    const bool is_known = std::ranges::count(all, described.name, &ObZorvRoutineDesc::name) > 0;
+    if (global && is_known) fail(u"Duplicate global function:%s in line:%d\n", described.name);
+    if (described.event && is_known) fail(u"Duplicate event:%s in line:%d\n", described.name);
+
     if (short_form) {
-      r.system_event = name();
-      if (FN_SysEvtSrch(r.system_event) == no_system_event)
-        fail(u"Invalid event token name:%s in line:%d\n", r.system_event);
+      described.system_event = name();
+      if (FN_SysEvtSrch(described.system_event) == no_system_event)
+        fail(u"Invalid event token name:%s in line:%d\n", described.system_event);
     } else {
-      parameters(r.parameters);
+      parameters(described.parameters);
     }
     require(end_of_line, end_of_line);
-    all.push_back(std::move(r));
+    all.push_back(std::move(described));
   }
 
   void parameters(std::vector<ObZorvParamDesc>& all) {
@@ -143,16 +173,17 @@ class ObZorvParser {
     if (take(u"<)>")) return;
     do {
       if (all.size() == most_parameters) expected(u"<)>");
-      ObZorvParamDesc& p = all.emplace_back();
-      if (take(u"ref")) p.mode = Parameter::by_reference;
-      else if (take(u"readonly")) p.mode = Parameter::readonly;
-      p.type = name();
-      p.name = name();
-      if (take(u"<[>")) p.bounds = bounds();
+      ObZorvParamDesc& parameter = all.emplace_back();
+      if (take(u"ref")) parameter.mode = Parameter::by_reference;
+      else if (take(u"readonly")) parameter.mode = Parameter::readonly;
+      parameter.type = name();
+      parameter.name = name();
+      if (take(u"<[>")) parameter.bounds = bounds();
     } while (take(u"<,>"));
     require(u"<)>", u"<,or)>");
   }
 
+  // Behind the opening bracket: "]", "5]", "0 to 9, 3]".
   ArrayBounds bounds() {
     ArrayBounds array;
     if (take(u"<]>")) return array;
@@ -161,7 +192,7 @@ class ObZorvParser {
       ArrayBound bound{1, number()};
       if (take(u"to")) bound = {bound.upper, number()};
       if (bound.lower > bound.upper) {
-        --at_;
+        --at_;  // back to the number, which the message shows
         expected(u"<greater number>");
       }
       array.bounds.push_back(bound);
@@ -171,9 +202,9 @@ class ObZorvParser {
   }
 
   Description& result_;
-  std::u16string section_;  // its keyword; empty between two
-  size_t class_ = 0;
-  std::vector<std::u16string> tokens_;
+  std::u16string section_;              // its keyword; empty between two
+  size_t class_ = 0;                    // the one to which the section belongs
+  std::vector<std::u16string> tokens_;  // of the line
   size_t at_ = 0;
   int line_ = 0;
 };

@@ -26,7 +26,7 @@ void tell(std::u16string_view format, const Values&... values) {
   std::fputs(to_utf8(format_text(format, values...)).c_str(), stdout);
 }
 
-struct Refused {};  // it has been told why
+struct Refused {};  // thrown when the user has been told why
 constexpr uint16_t none = 0xFFFF;
 constexpr char16_t thrown[] = u"An exception throwed during parsing descriptions or building groups. \n";
 
@@ -71,7 +71,8 @@ class ObZorvImporter {
       ob_make_face(*group);
     }
     for (OB_GROUP_DATA* group : groups_) {
-      group->edit_time = group->compile_time = now;
+      group->edit_time = now;
+      group->compile_time = now;
       ob_note_known_faces(s_, *group);
       if (file.find(ob_src_entry_name(group->entry_name)))
         refuse(u"The library has a source of its own for %s\n", group->group_name());
@@ -81,15 +82,16 @@ class ObZorvImporter {
   }
 
  private:
+  // A new object with one class of the object's name. Except for functions, it also has a variable of that name.
   ClassPlace declare(const std::u16string& name, std::u16string_view parent, uint16_t kind) {
     OB_GROUP_DATA* const group = ob_new_group(s_, library_, ob_get_qualified_name(name, kind));
     if (!group) refuse(u"Too many objects: %s\n", name);
     groups_.push_back(group);
     const ClassPlace above = ob_find_class(s_, *group, parent);
     if (!above.is_object() || parent == name) refuse(u"Can not find parent class:%s\n", parent);
-    const uint16_t id = ob_is_a_system_class(s_, name) || ot_type_srch(name) != none
-                            ? no_class
-                            : ob_class_declare(s_, *group, name, ob_get_local_class(s_, *group, above, 0));
+    uint16_t id = no_class;
+    const bool is_built_in = ob_is_a_system_class(s_, name) || ot_type_srch(name) != none;
+    if (!is_built_in) id = ob_class_declare(s_, *group, name, ob_get_local_class(s_, *group, above, 0));
     const ClassPlace type = ob_find_class(s_, group, id);
     if (!type) refuse(u"Can not declare class:%s\n", name);
     group->object_type = ob_get_ancestor_system_class(s_, type).id();
@@ -103,32 +105,39 @@ class ObZorvImporter {
   }
 
   uint16_t resolve(OB_GROUP_DATA& group, const std::u16string& name) {
-    const uint16_t type = name == u"void" ? uint16_t(type_void) : ob_resolve_type_name(s_, group, name);
+    if (name == u"void") return type_void;
+    const uint16_t type = ob_resolve_type_name(s_, group, name);
     if (type == no_class) refuse(u"Undeclared type: %s \n%s", name, thrown);
     return type;
   }
 
   // The module knows a routine by its place in the description, so none may be taken for an earlier one.
   const OB_PROTOTYPE& declare_routine(const ClassPlace& type, const ObZorvRoutineDesc& routine) {
-    PrototypeDeclaration d{
+    PrototypeDeclaration declaration{
         .name = routine.name, .event = routine.event, .return_type = resolve(*type.group, routine.result)};
-    d.kind = OB_PROTOTYPE::extension;
-    d.library = module_;
-    for (const ObZorvParamDesc& p : routine.parameters) {
-      d.parameters.push_back({p.name, resolve(*type.group, p.type), p.mode, p.bounds});
-      if (d.parameters.back().type == type_void) refuse(u"Undeclared type: %s \n%s", p.type, thrown);
+    declaration.kind = OB_PROTOTYPE::extension;
+    declaration.library = module_;
+    for (const ObZorvParamDesc& parameter : routine.parameters) {
+      const uint16_t parameter_type = resolve(*type.group, parameter.type);
+      if (parameter_type == type_void) refuse(u"Undeclared type: %s \n%s", parameter.type, thrown);
+      declaration.parameters.push_back({parameter.name, parameter_type, parameter.mode, parameter.bounds});
     }
     const size_t place = type.entry->prototypes.size();
-    const uint16_t index = routine.event ? ob_new_event(s_, type, d, routine.system_event, routine.system_event.empty())
-                                         : ob_type_proto_decl(s_, type, d);
+    const bool is_own_event = routine.system_event.empty();
+    uint16_t index = none;
+    if (routine.event) index = ob_new_event(s_, type, declaration, routine.system_event, is_own_event);
+    else index = ob_type_proto_decl(s_, type, declaration);
     if (index != place) refuse(u"Duplicate routine:%s in class:%s\n", routine.name, type.name());
     if (routine.event) ob_rout_declare(type, index);  // events run only where there is a routine
     return type.entry->prototypes[index];
   }
 
   bool has_ancestor_with(const ClassPlace& type, const std::u16string& event) {
-    for (ClassPlace c = ob_get_parent_class(s_, type); c && !c.is_system(); c = ob_get_parent_class(s_, c))
-      if (ob_looksym_reference(c.entry->modules, u"+" + event) != none) return true;
+    ClassPlace ancestor = ob_get_parent_class(s_, type);
+    while (ancestor && !ancestor.is_system()) {
+      if (ob_looksym_reference(ancestor.entry->modules, u"+" + event) != none) return true;
+      ancestor = ob_get_parent_class(s_, ancestor);
+    }
     return false;
   }
 
@@ -137,15 +146,17 @@ class ObZorvImporter {
   }
 
   void fill_class(const ClassPlace& type, const ObZorvClassDT& described) {
+    // Controls begin in a size that can be seen, in pixels.
     if (described.parent == u"userobject") {
       ob_set_field_init_value(type, ob_type_field_redecl(s_, type, u"width"), node_integer(400));
       ob_set_field_init_value(type, ob_type_field_redecl(s_, type, u"height"), node_integer(200));
     }
     for (const ObZorvRoutineDesc& routine : described.routines) declare_routine(type, routine);
+    // The topmost class that has "create" and "destroy" also runs the scripts of "constructor" and "destructor".
     for (const std::u16string event : {u"create", u"destroy"}) {
       const uint16_t symbol = declare_routine(type, {event, u"void", true, {}, {}}).module;
-      if (descends(type, ids::type::nonvisualobject) && !has_ancestor_with(type, event))
-        type.entry->modules.entries[symbol].a |= symbol_runs_life_event;
+      const bool is_topmost = descends(type, ids::type::nonvisualobject) && !has_ancestor_with(type, event);
+      if (is_topmost) type.entry->modules.entries[symbol].a |= symbol_runs_life_event;
     }
     for (Routine& routine : type.entry->routines) ob_del_routine(routine);
     complete(type);
@@ -170,7 +181,8 @@ std::u16string read_description(const fs::path& path) {
   std::u16string text;
   const bool read = run_without_session([&] {
     const char16_t* const given = module->description();
-    text = module->wide ? std::u16string(wide_text(given)) : wide_text(reinterpret_cast<const char*>(given));
+    if (module->wide) text = wide_text(given);
+    else text = wide_text(reinterpret_cast<const char*>(given));
   });
   if (!read) refuse(thrown);
   return text;
@@ -180,13 +192,18 @@ std::u16string read_description(const fs::path& path) {
 std::u16string stored_name(const fs::path& module, const fs::path& library) {
   const fs::path whole = fs::absolute(module).lexically_normal();
   const fs::path near = whole.lexically_relative(library.parent_path());
-  return to_utf16((near.empty() || *near.begin() == ".." ? whole : near).string());
+  const bool is_below = !near.empty() && *near.begin() != "..";
+  return to_utf16((is_below ? near : whole).string());
 }
 
+// False when the user has been told what is wrong.
 bool import_module(const fs::path& module, const fs::path& library) {
   try {
     const Description description = parse_description(read_description(module));
-    if (!description.error.empty()) refuse(description.error.ends_with(u'\n') ? u"%s" : u"%s\n", description.error);
+    if (!description.error.empty()) {
+      const bool has_end = description.error.ends_with(u'\n');
+      refuse(has_end ? u"%s" : u"%s\n", description.error);
+    }
     if (description.classes.empty() && description.functions.empty()) refuse(u"It describes no classes or functions\n");
     ObZorvImporter importer(to_utf16(library.string()), stored_name(module, library));
     importer.build(description);
@@ -200,7 +217,8 @@ bool import_module(const fs::path& module, const fs::path& library) {
 }
 
 std::vector<std::string> matching_files(const std::string& pattern) {
-  if (std::error_code ignored; fs::exists(pattern, ignored)) return {pattern};
+  std::error_code ignored;
+  if (fs::exists(pattern, ignored)) return {pattern};
   glob_t found{};
   glob(pattern.c_str(), 0, nullptr, &found);
   const std::vector<std::string> files(found.gl_pathv, found.gl_pathv + found.gl_pathc);
@@ -227,15 +245,17 @@ bool prepare_library(const fs::path& library, bool keep) {
 int32_t ob_save_dll_to_kxd(int32_t count, const char16_t* const* words) {
   using namespace kx;
   using namespace kx::extension;
+  // With "+" in front of its name, the library keeps what it has.
   const bool keep = count > 1 && wide_text(words[1]) == u"+";
-  if (count < 2 + keep) return 0;
+  const int32_t library_word = keep ? 2 : 1;
+  if (count <= library_word) return 0;
   std::error_code ignored;
-  const fs::path library = fs::absolute(native_path(wide_text(words[1 + keep])), ignored).lexically_normal();
+  const fs::path library = fs::absolute(native_path(wide_text(words[library_word])), ignored).lexically_normal();
   const bool is_new = !keep || !fs::exists(library, ignored);
   if (!prepare_library(library, keep)) return 0;
   const ThreadBinding binding(nullptr);
   bool any = false;
-  for (const char16_t* pattern : std::span(words, size_t(count)).subspan(2 + keep)) {
+  for (const char16_t* pattern : std::span(words, size_t(count)).subspan(size_t(library_word) + 1)) {
     const std::vector<std::string> files = matching_files(native_path(wide_text(pattern)));
     if (files.empty()) tell(u"File: %s was not found.\n", pattern);
     for (const std::string& file : files) {

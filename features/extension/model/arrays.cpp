@@ -24,7 +24,7 @@ class Bounds final : public Counted<KXIArrayBounds> {
   ArrayBound bound_;
 };
 
-// Its bounds are always those of the array itself, whatever becomes of the list that it was made from.
+// An array of the script language. Its bounds are its own, whatever becomes of the list from which it was made.
 class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession {
  public:
   Array(const OBDATA& given, KXISession* session) : OfSession(session) {
@@ -34,12 +34,14 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
 
   KXRESULT GetItem(const int32_t* subscripts, int32_t count, KXIValue** out) override {
     const OBDATA* const found = item(subscripts, count);
-    return found ? new_value(*found, session, out) : nothing(out);
+    if (!found) return nothing(out);
+    return new_value(*found, session, out);
   }
   KXRESULT SetItem(const int32_t* subscripts, int32_t count, KXIValue* value) override {
     OBDATA* const found = item(subscripts, count);
     const OBDATA* const given = node_of(value, s);
-    return found && given && assign(s, *found, *given) ? 0 : fail;
+    if (!found || !given) return fail;
+    return assign(s, *found, *given) ? 0 : fail;
   }
   KXRESULT GetBoundsCount(int32_t* out) override { return s ? answer(out, node.array->dimensions) : fail; }
   KXRESULT GetBoundsList(KXIArrayBoundsList** out) override {
@@ -54,34 +56,41 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
  private:
   OBDATA* item(const int32_t* subscripts, int32_t count) {
     if (!s || !subscripts || count != node.array->dimensions) return nullptr;
-    const int64_t at = ob_array_get_index_from_subs(*node.array, {subscripts, size_t(count)});
-    return at < 0 ? nullptr : node.array->at(uint32_t(at));
+    const int64_t number = ob_array_get_index_from_subs(*node.array, {subscripts, size_t(count)});
+    return number < 0 ? nullptr : node.array->at(uint32_t(number));
   }
 };
 
 // An unbounded array begins at 1, with as many items as the bounds have.
 KXRESULT make_array(KXIArrayBoundsList* list, OB_CLASS_HNDL item, bool bounded, KXISession* session, KXIArray** out) {
   ObThis* const s = runtime_of(session);
-  if (!s || !list || handle_class(item) == type_void || handle_class(item) == no_class) return nothing(out);
+  const uint16_t type = handle_class(item);
+  if (!s || !list || type == type_void || type == no_class) return nothing(out);
+
   std::vector<ArrayBound> bounds;
   uint64_t count = 1;
-  for (KXIArrayBounds* one : items_of(*list)) {
+  for (KXIArrayBounds* given : items_of(*list)) {
     ArrayBound& bound = bounds.emplace_back();
-    if (one->GetLowerBound(&bound.lower) < 0 || one->GetUpperBound(&bound.upper) < 0) return nothing(out);
+    if (given->GetLowerBound(&bound.lower) < 0 || given->GetUpperBound(&bound.upper) < 0) return nothing(out);
     count *= bound.extent();
-    if (count > ScriptArray::max_items || (bounded && !count)) return nothing(out);
+    if (count > ScriptArray::max_items) return nothing(out);
+    if (bounded && count == 0) return nothing(out);
   }
   if (bounds.empty() || bounds.size() > UINT16_MAX) return nothing(out);
-  ScriptArray* const array =
-      bounded ? ot_array_create_bounded(s, item, 0, bounds) : ot_array_create_unbounded(s, item, 0, uint32_t(count));
-  NativeVariable made(s, node_array(array, handle_class(item), handle_group(item)));
-  if (handle_class(item) == type_decimal) made.value.flags |= places_mask;
+
+  ScriptArray* array;
+  if (bounded) array = ot_array_create_bounded(s, item, 0, bounds);
+  else array = ot_array_create_unbounded(s, item, 0, uint32_t(count));
+  NativeVariable made(s, node_array(array, type, handle_group(item)));
+  if (type == type_decimal) made.value.flags |= places_mask;
   return new_array(made.value, session, out);
 }
 
 OB_CLASS_HNDL class_named(KXIString* name, KXISession* session) {
   ObThis* const s = runtime_of(session);
-  return (s && text_of(name) ? ob_find_class(s, to_lower(*text_of(name))) : ClassPlace()).handle();
+  const std::optional<std::u16string_view> text = text_of(name);
+  const ClassPlace found = s && text ? ob_find_class(s, to_lower(*text)) : ClassPlace();
+  return found.handle();
 }
 
 }  // namespace
@@ -93,7 +102,8 @@ KXRESULT new_array(const OBDATA& node, KXISession* session, KXIArray** out) {
 
 OBDATA* node_of(KXIArray* given, ObThis* s) {
   auto* const array = dynamic_cast<Array*>(given);
-  return s && array && array->s == s ? &array->node : nullptr;
+  if (!s || !array || array->s != s) return nullptr;
+  return &array->node;
 }
 
 }  // namespace kx::model
@@ -120,5 +130,6 @@ KXRESULT CreateKXIUnboundedArrayOfObject(KXIArrayBoundsList* bounds, KXIString* 
   return make_array(bounds, class_named(name, session), false, session, out);
 }
 KXRESULT CreateKXIArrayRuntime(KXINode* node, KXISession* session, KXIArrayRuntime** out) {
-  return node ? create<Array>(out, *from(node), session) : nothing(out);
+  if (!node) return nothing(out);
+  return create<Array>(out, *from(node), session);
 }

@@ -12,7 +12,8 @@ constexpr char library_name[] = "libkxole.so";
 
 template <class Function>
 Function* entry(void* library, const char* name) {
-  return library ? reinterpret_cast<Function*>(dlsym(library, name)) : nullptr;
+  if (!library) return nullptr;
+  return reinterpret_cast<Function*>(dlsym(library, name));
 }
 
 }  // namespace
@@ -27,9 +28,10 @@ void enter_automation() {
 KXRESULT new_recordset(ObThis* s, OB_OBJECT_BASE* object, void** out) {
   *out = nullptr;
   if (!result_set_of(s, object)) return fail;
-  const auto convert =
-      entry<int32_t(ObThis*, OB_OBJECT_BASE*, void**)>(load_own_library(library_name), "KXADO_ResultSetToDispatch");
-  return convert && convert(s, object, out) >= 0 ? 0 : fail;
+  using Convert = int32_t(ObThis*, OB_OBJECT_BASE*, void**);
+  const auto convert = entry<Convert>(load_own_library(library_name), "KXADO_ResultSetToDispatch");
+  if (!convert) return fail;
+  return convert(s, object, out) >= 0 ? 0 : fail;
 }
 
 }  // namespace kx::model

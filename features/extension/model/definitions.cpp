@@ -1,4 +1,5 @@
-// What reflection knows of classes, scripts and variables, for native code.
+// What reflection knows of classes, scripts and variables, for native code: a class here for each sort of definition,
+// which answers from the definition of features/inspect.
 #include "features/inspect/reflection/definitions.h"
 
 #include "features/extension/model/model.h"
@@ -15,7 +16,7 @@ using inspect::VariableDefinition;
 template <class Definition>
 using Shared = std::shared_ptr<Definition>;
 
-// Null stays null.
+// The object for native code around a definition; null for none.
 KXRESULT wrap(Shared<TypeDefinition>, KXISession*, KXITypeDef**);
 KXRESULT wrap(Shared<ClassDefinition>, KXISession*, KXIClassDef**);
 KXRESULT wrap(Shared<ScriptDefinition>, KXISession*, KXIScriptDef**);
@@ -25,7 +26,7 @@ KXRESULT wrap(Shared<inspect::ArrayBoundsDefinition> bounds, KXISession*, KXIArr
   return new_bounds({bounds->lower, bounds->upper}, out);
 }
 
-// It keeps its session, in which further definitions are sought.
+// What all of them are. Each keeps its session, in which further definitions are sought.
 template <class Definition, class Main>
 class Face : public Counted<Main> {
  public:
@@ -34,7 +35,8 @@ class Face : public Counted<Main> {
  protected:
   template <class Items, class Item>
   KXRESULT item(const Items& items, int32_t index, Item** out) {
-    return size_t(index) < items.size() ? wrap(items[index], session_, out) : nothing(out);
+    if (size_t(index) >= items.size()) return nothing(out);
+    return wrap(items[index], session_, out);
   }
   template <class Items, class Item, uint8_t id>
   KXRESULT list(const Items& items, KXIListOf<Item, id>** out) {
@@ -48,9 +50,10 @@ class Face : public Counted<Main> {
   }
 
   const Held<KXISession> session_;
-  const Shared<Definition> d;
+  const Shared<Definition> d;  // the definition, from which nearly every line below answers
 };
 
+// Properties are names with texts, by number or by name.
 template <class Base>
 struct WithProperties : Base {
   using Base::Base;
@@ -65,9 +68,11 @@ struct WithProperties : Base {
   }
   KXRESULT GetProperty(KXIString* name, int32_t* index, KXIString** value) override {
     const auto all = this->d->properties().items;
-    const auto found = std::ranges::find_if(all, [name](const auto& one) { return one.first == text_of(name); });
-    return found == all.end() || answer(index, found - all.begin()) < 0 ? nothing(value)
-                                                                        : answer_text(value, found->second);
+    const auto has_name = [name](const auto& property) { return property.first == text_of(name); };
+    const auto found = std::ranges::find_if(all, has_name);
+    if (found == all.end()) return nothing(value);
+    if (answer(index, found - all.begin()) < 0) return nothing(value);
+    return answer_text(value, found->second);
   }
 };
 
@@ -192,7 +197,8 @@ struct Variable final : WithProperties<Face<VariableDefinition, KXIVariableDef>>
 
 template <class Class, class Definition, class Main>
 KXRESULT face_of(const Shared<Definition>& d, KXISession* session, Main** out) {
-  return d ? create<Class>(out, d, session) : share(out, nullptr);
+  if (!d) return share(out, nullptr);
+  return create<Class>(out, d, session);
 }
 
 KXRESULT wrap(Shared<TypeDefinition> d, KXISession* session, KXITypeDef** out) {
@@ -217,10 +223,14 @@ KXRESULT wrap(Shared<VariableCardinalityDefinition> d, KXISession* session, KXIC
 template <class Find, class Main>
 KXRESULT look_up(Find find, KXISession* session, KXIString* name, Main** out) {
   ObThis* const s = runtime_of(session);
-  const auto found = s && text_of(name) ? find(s, *text_of(name), {}) : nullptr;
-  return found ? wrap(found, session, out) : nothing(out);
+  const std::optional<std::u16string_view> text = text_of(name);
+  if (!s || !text) return nothing(out);
+  const auto found = find(s, *text, {});
+  if (!found) return nothing(out);
+  return wrap(found, session, out);
 }
 
+// In a session of its own, which runs nothing.
 template <class Main>
 KXRESULT look_up_in(KXIString* libraries, KXIString* name, Main** out) {
   Held<KXISession> session;

@@ -1,4 +1,5 @@
-// The registry of component generators: a key for each, which names its library.
+// The registry of component generators, which turn an application's objects into components: a key for each, which
+// names the library that has it.
 #include "features/extension/model/model.h"
 #include "platform/library/modules.h"
 #include "platform/settings/settings.h"
@@ -20,24 +21,27 @@ std::u16string value_of(const KXCLSID& id, std::u16string_view name) {
 // The library stays loaded once it has given a generator.
 Held<KXIUnknown> load_generator(const KXCLSID& id, std::u16string_view library) {
   const std::shared_ptr<Module> module = library.empty() ? nullptr : load_module(library);
-  const auto make = reinterpret_cast<decltype(&CreateKXIGeneratorFactory)>(
-      module ? module->find("CreateKXIGeneratorFactory") : nullptr);
+  if (!module) return {};
+  const auto make = reinterpret_cast<decltype(&CreateKXIGeneratorFactory)>(module->find("CreateKXIGeneratorFactory"));
+  if (!make) return {};
   Held<KXIGeneratorFactory> factory;
   Held<KXIUnknown> generator;
-  if (make && make(factory.out()) >= 0 && factory) factory->CreateGenerator(id, generator.out());
+  if (make(factory.out()) >= 0 && factory) factory->CreateGenerator(id, generator.out());
   if (generator) keep_loaded(module);
   return generator;
 }
 
+// The registered generators of one kind whose libraries can be loaded.
 class Enumerator final : public Counted<KXIGeneratorEnumerator> {
  public:
   explicit Enumerator(int32_t kind) {
     for (const std::u16string& name : registry().keys(all_keys).value_or(std::vector<std::u16string>())) {
       const std::optional<Guid> parsed = parse_guid(name);
-      const auto id = std::bit_cast<KXCLSID>(parsed.value_or(Guid()));
-      if (!parsed || parse_longlong(value_of(id, u"KXObjectType")) != kind) continue;
-      if (const auto generator = query<KXIGenerator>(load_generator(id, value_of(id, u"InProcServer32"))))
-        all_.push_back(generator);
+      if (!parsed) continue;
+      const auto id = std::bit_cast<KXCLSID>(*parsed);
+      if (parse_longlong(value_of(id, u"KXObjectType")) != kind) continue;
+      const auto generator = query<KXIGenerator>(load_generator(id, value_of(id, u"InProcServer32")));
+      if (generator) all_.push_back(generator);
     }
   }
   KXRESULT First(KXIGenerator** out) override {
@@ -45,7 +49,10 @@ class Enumerator final : public Counted<KXIGeneratorEnumerator> {
     return Next(out);
   }
   KXRESULT Next(KXIGenerator** out) override {
-    return next_ < all_.size() ? share<KXIGenerator>(out, all_[next_++]) : nothing(out);
+    if (next_ >= all_.size()) return nothing(out);
+    KXIGenerator* const next = all_[next_];
+    ++next_;
+    return share(out, next);
   }
   KXRESULT Count(int32_t* out) override { return answer(out, all_.size()); }
 

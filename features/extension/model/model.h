@@ -12,7 +12,7 @@ namespace kx::model {
 
 constexpr KXRESULT fail = KXRESULT_FAIL;
 
-// One reference.
+// One reference to a counted object, or null.
 template <class T>
 class Held {
  public:
@@ -29,6 +29,7 @@ class Held {
   }
   T* operator->() const { return object_; }
   operator T*() const { return object_; }
+  // For functions that store a counted reference.
   T** out() {
     *this = Held();
     return &object_;
@@ -38,6 +39,7 @@ class Held {
   T* object_;
 };
 
+// Another interface of the object; null when it has none.
 template <class T>
 Held<T> query(KXIUnknown* object) {
   Held<T> face;
@@ -53,12 +55,13 @@ KXRESULT answer(T* out, const V& value) {
   *out = T(value);
   return 0;
 }
-// With a reference; `found` is the result when there is no object.
+// Answers an object, with a reference for the caller. Without an object, the result is `absent`.
 template <class T>
 KXRESULT share(T** out, std::type_identity_t<T>* object, KXRESULT absent = 0) {
   if (!out) return fail;
   if (object) object->AddRef();
-  return (*out = object) ? 0 : absent;
+  *out = object;
+  return object ? 0 : absent;
 }
 template <class T>
 KXRESULT nothing(T** out) {
@@ -66,8 +69,9 @@ KXRESULT nothing(T** out) {
 }
 template <class Class, class T, class... Arguments>
 KXRESULT create(T** out, Arguments&&... arguments) {
+  if (!out) return fail;
   try {
-    return out ? share(out, new Class(std::forward<Arguments>(arguments)...)) : fail;
+    return share(out, new Class(std::forward<Arguments>(arguments)...));
   } catch (const std::exception&) {
     return nothing(out);
   }
@@ -77,16 +81,18 @@ std::optional<std::u16string_view> text_of(KXIString*);  // nothing for null, an
 
 // ---- Objects
 
+// An object with one or more interfaces, which ends with its last reference.
 template <class Main, class... More>
 class Counted : public Main, public More... {
  public:
   KXRESULT QueryInterface(const KXIID& id, void** out) override {
     if (!out) return fail;
-    const auto offer = [&]<class Face>(Face* face, bool wanted) { return wanted && (*out = face); };
-    const bool main = KXUtil_IsEqualKXIID(id, KXIUnknown::iid) || KXUtil_IsEqualKXIID(id, Main::iid) || is_also(id);
-    if (!offer(static_cast<Main*>(this), main) &&
-        !(offer(static_cast<More*>(this), KXUtil_IsEqualKXIID(id, More::iid)) || ...))
-      return fail;
+    void* found = nullptr;
+    if (KXUtil_IsEqualKXIID(id, KXIUnknown::iid) || is_also(id)) found = static_cast<Main*>(this);
+    offer<Main>(id, found);
+    (offer<More>(id, found), ...);
+    if (!found) return fail;
+    *out = found;
     AddRef();
     return 0;
   }
@@ -102,9 +108,15 @@ class Counted : public Main, public More... {
   virtual bool is_also(const KXIID&) const { return false; }  // a further name of the main interface
 
  private:
+  template <class Face>
+  void offer(const KXIID& id, void*& found) {
+    if (!found && KXUtil_IsEqualKXIID(id, Face::iid)) found = static_cast<Face*>(this);
+  }
+
   std::atomic<uint32_t> count_{0};
 };
 
+// A list for any of the interfaces KXIListOf. It has a cursor, which First, Next, Last and Prev move.
 template <class Face>
 class KXIPtrList;
 template <class Item, uint8_t id>
@@ -116,13 +128,14 @@ class KXIPtrList<KXIListOf<Item, id>> final : public Counted<KXIListOf<Item, id>
     items_.emplace_back(item);
     return 0;
   }
-  // The cursor goes on to the next one, from the last to the first.
+  // When the item at the cursor goes, the cursor is at the next one, or at the first when that was the last.
   KXRESULT Remove(Item* item) override {
     const auto found = std::ranges::find_if(items_, [item](Item* one) { return one == item; });
     if (found == items_.end()) return fail;
     const size_t at = size_t(found - items_.begin());
     items_.erase(found);
-    if (cursor_ != nowhere && cursor_ > at) --cursor_;
+    const bool is_behind = cursor_ != nowhere && cursor_ > at;
+    if (is_behind) --cursor_;
     else if (cursor_ == items_.size()) cursor_ = items_.empty() ? nowhere : 0;
     return 0;
   }
@@ -136,7 +149,8 @@ class KXIPtrList<KXIListOf<Item, id>> final : public Counted<KXIListOf<Item, id>
   static constexpr size_t nowhere = SIZE_MAX;
   KXRESULT go(size_t to, Item** out) {
     cursor_ = to < items_.size() ? to : nowhere;
-    return cursor_ == nowhere ? nothing(out) : share<Item>(out, items_[cursor_]);
+    if (cursor_ == nowhere) return nothing(out);
+    return share<Item>(out, items_[cursor_]);
   }
   std::vector<Held<Item>> items_;
   size_t cursor_ = nowhere;
@@ -169,7 +183,7 @@ class InRuntime {
   ~InRuntime() { leave(); }
 };
 
-// Its session outlasts its node.
+// A base of its own, so that the session is released after the node.
 struct SessionHolder {
   Held<KXISession> session;
 };

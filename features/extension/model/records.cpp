@@ -7,6 +7,7 @@
 namespace kx::model {
 namespace {
 
+// Bytes as the machine stores them: the length in front, and a zero behind.
 class Blob final : public Counted<KXIBlob, KXIBlobRuntime> {
  public:
   Blob() = default;
@@ -26,9 +27,13 @@ class Blob final : public Counted<KXIBlob, KXIBlobRuntime> {
     return 0;
   }
   KXRESULT GetRange(uint32_t offset, uint32_t count, KXIBlob** out) override {
-    return has(offset, count) ? create<Blob>(out, count, data() + offset) : fail;
+    if (!has(offset, count)) return fail;
+    return create<Blob>(out, count, data() + offset);
   }
-  KXRESULT Clone(KXIBlob** out) override { return null() ? create<Blob>(out) : GetRange(0, length(), out); }
+  KXRESULT Clone(KXIBlob** out) override {
+    if (null()) return create<Blob>(out);
+    return GetRange(0, length(), out);
+  }
   KXRESULT IsNull(int32_t* out) override { return answer(out, null()); }
   KXRESULT GetRecord(const void** out) override { return answer(out, null() ? nullptr : block_.data()); }
 
@@ -41,6 +46,7 @@ class Blob final : public Counted<KXIBlob, KXIBlobRuntime> {
   std::vector<uint8_t> block_;
 };
 
+// A copy of the record that a caller has at that address, which may lie anywhere; nothing for null.
 template <class Record>
 std::optional<Record> record_at(const void* address) {
   if (!address) return {};
@@ -52,6 +58,8 @@ std::optional<Record> record_at(const void* address) {
 bool is_valid(const DateTime&) { return true; }  // values put right what is impossible
 bool is_valid(const Decimal& number) { return dec_valid(number); }
 
+// What decimals, dates and times have in common: a record or null, which can be copied, compared and turned into a
+// blob.
 template <class Self, class Record, class Main, class Access, class... More>
 class OfRecord : public Counted<Main, More..., Access> {
  public:
@@ -61,7 +69,8 @@ class OfRecord : public Counted<Main, More..., Access> {
   KXRESULT IsNull(int32_t* out) override { return answer(out, !record_); }
   KXRESULT GetRecord(const void** out) override { return answer(out, record_ ? &*record_ : nullptr); }
   KXRESULT ToBlob(KXIBlob** out) override {
-    return create<Blob>(out, record_ ? sizeof(Record) : 0, record_ ? &*record_ : nullptr);
+    if (!record_) return create<Blob>(out, 0, nullptr);
+    return create<Blob>(out, sizeof(Record), &*record_);
   }
   KXRESULT FromBlob(KXIBlob* blob) override {
     if (!record_ || !blob) return fail;
@@ -79,14 +88,17 @@ class OfRecord : public Counted<Main, More..., Access> {
 
   static std::optional<Record> record_of(Main* other) {
     const void* address = nullptr;
-    if (const Held<Access> access = query<Access>(other)) access->GetRecord(&address);
+    const Held<Access> access = query<Access>(other);
+    if (access) access->GetRecord(&address);
     return record_at<Record>(address);
   }
 
  protected:
+  // A member of the record, or what a function makes of the record.
   template <class T, class Read>
   KXRESULT read(T* out, Read part) {
-    return record_ ? answer(out, std::invoke(part, *record_)) : fail;
+    if (!record_) return fail;
+    return answer(out, std::invoke(part, *record_));
   }
   KXRESULT relate(Main* other, int32_t* out, int (*relation)(const Record&, const Record&)) {
     const std::optional<Record> theirs = record_of(other);
@@ -102,18 +114,21 @@ class Number final : public OfRecord<Number, Decimal, KXIDecimal, KXIDecimalRunt
   KXRESULT Compare(KXIDecimal* other, int32_t* out) override { return relate(other, out, dec_compare); }
   KXRESULT ToDouble(double* out) override { return read(out, dec_to_double); }
   KXRESULT FromDouble(double number) override { return dec_from_double(record_.emplace(), number) ? 0 : fail; }
+  // What is no number becomes 0.
   KXRESULT FromText(KXIString* string) override {
     constexpr size_t too_long = 100;
     if (!string) return fail;
     const std::u16string_view text = text_of(string).value_or(u"");
-    if (text.size() >= too_long || !dec_from_string(record_.emplace(), text)) record_ = Decimal{};
+    Decimal& number = record_.emplace();
+    if (text.size() >= too_long || !dec_from_string(number, text)) record_ = Decimal{};
     return 0;
   }
 };
 
 int first_difference(std::initializer_list<int> differences) {
-  const auto found = std::ranges::find_if(differences, std::identity());
-  return found == differences.end() ? 0 : *found;
+  for (const int difference : differences)
+    if (difference != 0) return difference;
+  return 0;
 }
 int compare_dates(const DateTime& a, const DateTime& b) {
   return first_difference({a.year - b.year, a.month - b.month, a.day - b.day});
@@ -141,14 +156,16 @@ class Date final : public OfRecord<Date, DateTime, KXIDate, KXIDateRuntime, KXID
     return relate(other, out, [](const DateTime& a, const DateTime& b) { return date_diff_days(b, a); });
   }
   KXRESULT AddDays(int32_t days, KXIDate** out) override {
-    return record_ ? create<Date>(out, date_add_days(*record_, days)) : fail;
+    if (!record_) return fail;
+    return create<Date>(out, date_add_days(*record_, days));
   }
   KXRESULT Compare(KXIDate* other, int32_t* out) override { return relate(other, out, compare_dates); }
   KXRESULT FromText(KXIString* text) override { return parse(record_, text, DateKind::date); }
   KXRESULT GetDayName(KXIString** out) override {
     constexpr const char16_t* names[] = {u"Sunday",   u"Monday", u"Tuesday", u"Wednesday",
                                          u"Thursday", u"Friday", u"Saturday"};
-    return record_ ? answer_text(out, names[date_weekday(*record_)]) : fail;
+    if (!record_) return fail;
+    return answer_text(out, names[date_weekday(*record_)]);
   }
 };
 
@@ -162,7 +179,8 @@ class Time final : public OfRecord<Time, DateTime, KXITime, KXITimeRuntime> {
     return relate(other, out, [](const DateTime& a, const DateTime& b) { return time_diff_seconds(b, a); });
   }
   KXRESULT AddSeconds(int32_t seconds, KXITime** out) override {
-    return record_ ? create<Time>(out, time_add_seconds(*record_, seconds)) : fail;
+    if (!record_) return fail;
+    return create<Time>(out, time_add_seconds(*record_, seconds));
   }
   KXRESULT Compare(KXITime* other, int32_t* out) override { return relate(other, out, compare_times); }
   KXRESULT FromText(KXIString* text) override { return parse(record_, text, DateKind::time); }
@@ -174,6 +192,7 @@ class Time final : public OfRecord<Time, DateTime, KXITime, KXITimeRuntime> {
   }
 };
 
+// A date with a time.
 class Moment final
     : public OfRecord<Moment, DateTime, KXIDateTime, KXIDateTimeRuntime, KXIDateTimeBlob, KXIDateTimeText> {
  public:

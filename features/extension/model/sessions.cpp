@@ -13,6 +13,7 @@
 namespace kx::model {
 namespace {
 
+// All objects of the model that live in one runtime. When it ends, they are left without a runtime.
 struct Residents final : FeatureState {
   std::unordered_set<InRuntime*> all;
   void mark(ObThis* s) override {
@@ -23,7 +24,8 @@ struct Residents final : FeatureState {
   }
 };
 
-// ---- Contexts, in both directions
+// ---- Contexts: through them a script gets the services of its host, by name. The model and the runtime each have
+// their own form of one, and need it in the other's.
 
 struct ContextOfHost final : HostContext {
   explicit ContextOfHost(KXIHostContext* host) : host(host) {}
@@ -99,9 +101,10 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
     if (s) return 0;
     if (!owner_) return fail;
     std::vector<std::u16string> libraries;
-    for (size_t at = 0, end; at < libraries_.size(); at = end + 1) {
-      end = std::min(libraries_.find(u';', at), libraries_.size());
+    for (size_t at = 0; at < libraries_.size();) {
+      const size_t end = std::min(libraries_.find(u';', at), libraries_.size());
       if (end > at) libraries.push_back(libraries_.substr(at, end - at));
+      at = end + 1;
     }
     const ThreadBinding binding(nullptr);
     ObThis* const made =
@@ -187,7 +190,7 @@ void InRuntime::leave() {
 void InRuntime::take(const OBDATA& given) {
   const OBDATA* const source = given.is_reference() ? ot_ref_place(s, *given.ref) : &given;
   if (!source) throw std::invalid_argument("no variable");
-  const KeptValue copy(s, ot_own_value(s, node_borrowed(*source)));
+  const KeptValue copy(s, ot_own_value(s, node_borrowed(*source)));  // before the old value goes, which may run scripts
   ot_free_out_node(s, node);
   node = copy.value;
   node.flags &= uint16_t(~(flag_any | mode_mask));
@@ -212,6 +215,7 @@ KXRESULT CreateKXISession(KXIString* application, KXIString* libraries, int32_t 
   return create<Session>(out, text_of(application).value_or(u""), list, pcode, context);
 }
 KXRESULT CreateKXISessionRuntime(KXIRuntime* runtime, KXISessionRuntime** out) {
-  return runtime ? create<Session>(out, from(runtime)) : nothing(out);
+  if (!runtime) return nothing(out);
+  return create<Session>(out, from(runtime));
 }
 KXRESULT CreateKXIContextRuntime(KXIHostContext* host, KXIContextRuntime** out) { return create<Context>(out, host); }

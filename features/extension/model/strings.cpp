@@ -7,6 +7,7 @@
 namespace kx::model {
 namespace {
 
+// A string can be null, which isn't the same as empty.
 class String final : public Counted<KXIString> {
  public:
   explicit String(std::optional<std::u16string_view> text) : text_(text) {}
@@ -15,23 +16,29 @@ class String final : public Counted<KXIString> {
   KXRESULT GetLength(uint32_t* out) override { return answer(out, length()); }
   KXRESULT GetCharAt(uint32_t i, char16_t* out) override { return i < length() ? answer(out, (*text_)[i]) : fail; }
   KXRESULT Append(KXIString* other) override {
-    if (const auto more = text_of(other); more && !more->empty()) text_ = text_.value_or(u"").append(*more);
+    const auto more = text_of(other);
+    if (more && !more->empty()) text_ = text_.value_or(u"").append(*more);
     return 0;
   }
   KXRESULT Insert(uint32_t before, KXIString* other) override {
     const std::u16string more(text_of(other).value_or(u""));
-    if (!text_ || (!more.empty() && before >= length())) return fail;
-    if (!more.empty()) text_->insert(before, more);
+    if (!text_) return fail;
+    if (more.empty()) return 0;
+    if (before >= length()) return fail;
+    text_->insert(before, more);
     return 0;
   }
+  // `end` is behind the last character, and must be within the text itself.
   KXRESULT Substring(uint32_t start, uint32_t end, KXIString** out) override {
-    return start < end && end < length() ? answer_text(out, text_->substr(start, end - start)) : fail;
+    if (start >= end || end >= length()) return fail;
+    return answer_text(out, text_->substr(start, end - start));
   }
   KXRESULT Duplicate(KXIString** out) override { return create<String>(out, text_); }
   KXRESULT IsNull(int32_t* out) override { return answer(out, !text_); }
   KXRESULT Compare(KXIString* other, int32_t* out) override {
     const auto theirs = text_of(other);
-    return text_ && other ? answer(out, theirs ? text_->compare(*theirs) : 1) : fail;
+    if (!text_ || !other) return fail;
+    return answer(out, theirs ? text_->compare(*theirs) : 1);
   }
 
  private:
@@ -42,6 +49,7 @@ class String final : public Counted<KXIString> {
 class Exception final : public Counted<KXIException> {
  public:
   explicit Exception(KXIString* message) : message_(message ? message : new String(std::nullopt)) {}
+  // A string that the caller has there already is released.
   KXRESULT GetMessage(KXIString** out) override {
     KXIString* const old = out ? *out : nullptr;
     const KXRESULT result = share<KXIString>(out, message_);
@@ -85,7 +93,8 @@ KXRESULT KXUtil_StringForKXIID(const KXIID& id, KXIString** out) {
 }
 KXRESULT KXUtil_KXIIDForString(KXIString* text, KXIID* out) {
   const std::optional<Guid> id = parse_guid(text_of(text).value_or(u""));
-  return id ? answer(out, std::bit_cast<KXIID>(*id)) : fail;
+  if (!id) return fail;
+  return answer(out, std::bit_cast<KXIID>(*id));
 }
 int32_t KXUtil_IsEqualKXIID(const KXIID& a, const KXIID& b) { return !std::memcmp(&a, &b, sizeof a); }
 KXRESULT KXUtil_CopyKXIID(KXIID* to, const KXIID& from) { return answer(to, from); }
@@ -97,15 +106,19 @@ KXRESULT KXUtil_CopyKXCLSID(KXCLSID* to, const KXCLSID& from) { return answer(to
 
 KXRESULT KXUtil_DescriptionFor(KXRESULT, KXIString** out) { return answer_text(out, u"KXRESULT_FAIL"); }
 
+// The files of a list, which has semicolons between them, in another folder.
 KXRESULT KXUtil_ReplaceLibraryPathsIn(KXIString* libraries, KXIString* folder, KXIString** out) {
   const auto list = text_of(libraries);
   if (!list || !folder) return nothing(out);
+  const std::u16string_view new_folder = text_of(folder).value_or(u"");
   std::u16string moved;
-  for (size_t at = 0; at <= list->size();) {
-    const std::u16string_view entry = list->substr(at, list->find(u';', at) - at);
-    moved.append(at ? u";" : u"").append(text_of(folder).value_or(u"")).append(u"/");
-    moved.append(entry.substr(entry.find_last_of(u"/\\:") + 1));
-    at += entry.size() + 1;
+  size_t at = 0;
+  while (at <= list->size()) {
+    const std::u16string_view path = list->substr(at, list->find(u';', at) - at);
+    const std::u16string_view file = path.substr(path.find_last_of(u"/\\:") + 1);
+    if (at > 0) moved += u';';
+    moved.append(new_folder).append(u"/").append(file);
+    at += path.size() + 1;
   }
   return answer_text(out, moved);
 }

@@ -6,24 +6,29 @@
 namespace kx::model {
 namespace {
 
+// The script type of each kind (KXI_ANY and so on), in the order of their numbers.
 constexpr uint16_t kind_types[] = {type_any,     type_any,      type_objhandle, type_character, type_integer,
                                    type_uint,    type_integer,  type_uint,      type_long,      type_ulong,
                                    type_decimal, type_real,     type_double,    type_boolean,   type_date,
                                    type_time,    type_datetime, type_string,    type_blob};
 
+// A value of the script language, which keeps the type that it was made with.
 class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession {
  public:
   Value(const OBDATA& given, KXISession* session) : OfSession(session) { take(given); }
 
   KXRESULT IsNull(int32_t* out) override { return s ? answer(out, node.is_null()) : fail; }
   KXRESULT SetNull(int32_t null) override {
-    if (!s || (!null && node.is_array() && !node.array)) return fail;
+    if (!s) return fail;
+    const bool has_no_array = node.is_array() && !node.array;
+    if (!null && has_no_array) return fail;
     if (node.is_object()) ob_clear_instance_ref(s, &node);
     node.flags = uint16_t((node.flags & ~flag_null) | (null != 0));
     return 0;
   }
   KXRESULT GetKind(int32_t* out) override { return s ? answer(out, kind()) : fail; }
 
+  // The last number in each line is what a null value answers.
   KXRESULT GetChar(char16_t* out) override { return get(type_character, out, char16_t(node.u), 127); }
   KXRESULT GetInteger(int32_t* out) override { return get(type_integer, out, int16_t(node.u), INT32_MAX); }
   KXRESULT GetUnsignedInteger(uint32_t* out) override { return get(type_uint, out, int16_t(node.u), UINT32_MAX); }
@@ -62,7 +67,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   KXRESULT SetLong(int32_t v) override { return set(node_long(v)); }
   KXRESULT SetUnsignedLong(uint32_t v) override { return set(node_ulong(v)); }
   KXRESULT SetReal(float v) override { return set(node_real(v)); }
-  KXRESULT SetDouble(double v) override { return set(node_double(v)) < 0 ? fail : 1; }
+  KXRESULT SetDouble(double v) override { return set(node_double(v)) < 0 ? fail : 1; }  // callers know 1 as success
   KXRESULT SetBoolean(int32_t v) override { return set(is(type_integer) ? node_integer(v != 0) : node_boolean(v)); }
   KXRESULT SetDecimal(KXIDecimal* v) override { return set_record<KXIDecimalRuntime>(type_decimal, v); }
   KXRESULT SetDate(KXIDate* v) override { return set_record<KXIDateRuntime>(type_date, v); }
@@ -81,9 +86,10 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     if (inner->IsInRuntime(outside(s), &here) < 0 || !here) return fail;
     KXIRuntimeInstance* given = nullptr;
     if (inner->GetRuntimeInstance(&given) < 0) return fail;
-    const OB_RUNTIME_CLASS* const type = given ? from(given)->getClassInfo() : nullptr;
-    take(node_object(from(given), type ? type->id : ids::type::fluxobject,
-                     type ? type->group->id : s->typedef_group_id));
+    OB_OBJECT_BASE* const object = from(given);
+    const OB_RUNTIME_CLASS* const type = object ? object->getClassInfo() : nullptr;
+    if (type) take(node_object(object, type->id, type->group->id));
+    else take(node_object(object, ids::type::fluxobject, s->typedef_group_id));
     return 0;
   }
   KXRESULT SetArray(KXIArray* array) override {
@@ -93,31 +99,33 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     return 0;
   }
 
+  // Only between values of one kind, except that a boolean also takes an integer.
   KXRESULT CopyFrom(KXIValue* other) override {
     const OBDATA* const given = node_of(other, s);
-    const int32_t own = kind();
-    if (!given || own == KXI_HANDLE) return fail;
-    if (own <= KXI_ANY) {
+    const int32_t own_kind = kind();
+    if (!given || own_kind == KXI_HANDLE) return fail;
+    if (own_kind <= KXI_ANY) {
       take(node_null(type_any));
       return fail;
     }
-    if (own == KXI_BOOLEAN) {
+    if (own_kind == KXI_BOOLEAN) {
       int32_t truth = 0;
-      return other->GetBoolean(&truth) < 0 ? fail : SetBoolean(truth);
+      if (other->GetBoolean(&truth) < 0) return fail;
+      return SetBoolean(truth);
     }
-    if (kind_of(*given) != own) return fail;
+    if (kind_of(*given) != own_kind) return fail;
     take(*given);
-    return own == KXI_DOUBLE;
+    return own_kind == KXI_DOUBLE;  // as SetDouble
   }
   KXRESULT GetSession(KXISession** out) override { return share<KXISession>(out, session); }
   KXRESULT Clone(KXIValue** out) override { return s ? new_value(node, session, out) : nothing(out); }
   KXRESULT GetDataNode(KXINode** out) override { return s ? answer(out, outside(&node)) : fail; }
 
  private:
-  static int32_t kind_of(const OBDATA& n) {
-    if (n.is_array()) return KXI_ARRAY;
-    if (n.is_object()) return KXI_OBJECT;
-    const auto found = std::find(kind_types + KXI_ANY, std::end(kind_types), n.type);
+  static int32_t kind_of(const OBDATA& value) {
+    if (value.is_array()) return KXI_ARRAY;
+    if (value.is_object()) return KXI_OBJECT;
+    const auto found = std::find(kind_types + KXI_ANY, std::end(kind_types), value.type);
     if (found == std::end(kind_types)) return KXI_UNKNOWN;
     return int32_t(found - kind_types);
   }
@@ -130,14 +138,17 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     if (!is(type)) return fail;
     return node.is_null() ? answer(out, if_null) : answer(out, value);
   }
+  // An object of its own around the value's record; one without a record for a null value.
   template <class Record, class Access, class Main>
   KXRESULT get_record(uint16_t type, KXRESULT (*make)(const Record*, Access**), Main** out) {
     alignas(16) static constexpr uint8_t zeros[16] = {};
     if (!is(type)) return fail;
-    const DateTime date = type >= type_date ? datetime_normal(date_of(node)) : DateTime();
-    const void* record = node.p ? node.p : static_cast<const void*>(zeros);
-    if (type >= type_date) record = &date;
+    const bool is_date = type >= type_date;
+    const DateTime date = is_date ? datetime_normal(date_of(node)) : DateTime();
+    const void* record = zeros;
     if (node.is_null()) record = nullptr;
+    else if (is_date) record = &date;
+    else if (node.p) record = node.p;
     Held<Access> made;
     make(static_cast<const Record*>(record), made.out());
     return share<Main>(out, query<Main>(made), fail);
@@ -156,8 +167,10 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     const void* record = nullptr;
     if (!takes(type) || !access || access->GetRecord(&record) < 0) return fail;
     if (!record) return set(node_null(type));
-    if (type == type_blob)
-      return set(node_blob(s, bytes_of(node_blob(static_cast<uint8_t*>(const_cast<void*>(record))))));
+    if (type == type_blob) {
+      const OBDATA theirs = node_blob(static_cast<uint8_t*>(const_cast<void*>(record)));
+      return set(node_blob(s, bytes_of(theirs)));
+    }
     if (type == type_decimal) return set(node_decimal(s, *static_cast<const Decimal*>(record)));
     DateTime date = *static_cast<const DateTime*>(record);
     if (type == type_date) date.hour = DateTime::no_time;
@@ -166,6 +179,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   }
 };
 
+// A value and how it is passed to a function.
 class Argument final : public Counted<KXIArgument> {
  public:
   Argument(KXIValue* value, int32_t mode) : value_(value), mode_(mode) {}
@@ -180,7 +194,8 @@ class Argument final : public Counted<KXIArgument> {
   KXRESULT GetSession(KXISession** out) override { return value_->GetSession(out); }
   KXRESULT Clone(KXIArgument** out) override {
     Held<KXIValue> copy;
-    return value_->Clone(copy.out()) < 0 ? nothing(out) : create<Argument>(out, copy, mode_);
+    if (value_->Clone(copy.out()) < 0) return nothing(out);
+    return create<Argument>(out, copy, mode_);
   }
 
  private:
@@ -191,7 +206,8 @@ class Argument final : public Counted<KXIArgument> {
 }  // namespace
 
 uint16_t type_of_kind(int32_t kind) {
-  return kind >= KXI_CHAR && kind <= KXI_BLOB ? kind_types[kind] : uint16_t(type_void);
+  const bool is_simple = kind >= KXI_CHAR && kind <= KXI_BLOB;
+  return is_simple ? kind_types[kind] : uint16_t(type_void);
 }
 
 KXRESULT new_value(const OBDATA& node, KXISession* session, KXIValue** out) {
@@ -200,25 +216,33 @@ KXRESULT new_value(const OBDATA& node, KXISession* session, KXIValue** out) {
 
 OBDATA* node_of(KXIValue* given, ObThis* s) {
   auto* const value = dynamic_cast<Value*>(given);
-  return s && value && value->s == s ? &value->node : nullptr;
+  if (!s || !value || value->s != s) return nullptr;
+  return &value->node;
 }
 
 bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
-  const bool any = target.flags & flag_any || (target.type == type_any && !target.is_array());
   OBDATA copy = node_borrowed(value);
-  if (any || (value.is_null() && !target.is_array())) {
+  const bool takes_any = target.flags & flag_any || (target.type == type_any && !target.is_array());
+  const bool takes_null = value.is_null() && !target.is_array();
+  if (takes_any || takes_null) {
     ot_set_lvalue(s, target, copy);
     return true;
   }
-  if (target.is_enumerated() && (value.type == type_integer || value.type == type_long) && !value.is_array())
-    copy = node_enumerated(uint16_t(value.u), target.type, target.group);
-  if (copy.is_array() != target.is_array() || copy.is_enumerated() != target.is_enumerated()) return false;
-  if (copy.type == type_any || ot_check_types(s, DeclaredType(target), DeclaredType(copy))) return false;
+
+  // A number becomes an enumerated value. Otherwise both have to be of one sort.
+  const bool is_whole = !value.is_array() && (value.type == type_integer || value.type == type_long);
+  if (target.is_enumerated() && is_whole) copy = node_enumerated(uint16_t(value.u), target.type, target.group);
+  if (copy.is_array() != target.is_array()) return false;
+  if (copy.is_enumerated() != target.is_enumerated()) return false;
+  if (copy.type == type_any) return false;
+  if (ot_check_types(s, DeclaredType(target), DeclaredType(copy))) return false;
+
   if (target.is_array()) {
-    const auto bounds = target.array ? target.array->bounds() : std::span<ArrayBound>();
-    copy = node_array(copy.array ? ot_convert_array(s, copy, class_handle(target.group, target.type), bounds) : nullptr,
-                      target.type, target.group);
     if (!copy.array) return false;
+    const auto bounds = target.array ? target.array->bounds() : std::span<ArrayBound>();
+    ScriptArray* const converted = ot_convert_array(s, copy, class_handle(target.group, target.type), bounds);
+    if (!converted) return false;
+    copy = node_array(converted, target.type, target.group);
   }
   if (!copy.is_object()) {
     ot_set_lvalue(s, target, copy);
@@ -246,7 +270,8 @@ KXRESULT CreateKXIValue(int32_t kind, KXISession* session, KXIValue** out) {
 }
 
 KXRESULT CreateKXIValueRuntime(KXINode* node, KXISession* session, KXIValueRuntime** out) {
-  return node ? create<Value>(out, *from(node), session) : nothing(out);
+  if (!node) return nothing(out);
+  return create<Value>(out, *from(node), session);
 }
 
 KXRESULT CreateKXIArgument(KXIValue* value, int32_t mode, KXIArgument** out) {

@@ -26,59 +26,65 @@ void report(ObThis* s, ErrorNumber failure, const NativeCall& call, std::u16stri
 
 namespace {
 
-bool convert(ObThis* s, OBDATA& value, const OB_GROUP_DATA& group, const Parameter& p) {
-  const OBDATA declared = empty_value(s, group, p.type);
-  if (value.is_array() && p.is_array()) return true;
+// To the parameter's type, as for a script's own functions. False when the value doesn't fit.
+bool convert(ObThis* s, OBDATA& value, const OB_GROUP_DATA& group, const Parameter& parameter) {
+  const OBDATA declared = empty_value(s, group, parameter.type);
+  if (value.is_array() && parameter.is_array()) return true;
   if (value.is_null()) {
-    value = p.is_array() ? node_array(nullptr, p.type, declared.group) : declared;
+    value = parameter.is_array() ? node_array(nullptr, parameter.type, declared.group) : declared;
     value.flags |= flag_null;
     return true;
   }
   if (value.is_class() && !value.is_array()) {
-    if (p.is_array() || !declared.is_class()) return false;
+    if (parameter.is_array() || !declared.is_class()) return false;
     if (value.is_enumerated() != declared.is_enumerated()) return false;
     if (!value.is_object() || !value.object) return true;
-    return ot_check_obinst_assign(s, value.object, class_handle(group.id, p.type));
+    return ot_check_obinst_assign(s, value.object, class_handle(group.id, parameter.type));
   }
   Slot slot;
   slot.set(value);
-  if (!ot_convert_value(s, slot, p.type, p.is_array())) return false;
+  if (!ot_convert_value(s, slot, parameter.type, parameter.is_array())) return false;
   value = take_result(s, slot);
   return true;
 }
 
 }  // namespace
 
-CallInfo::CallInfo(Context& c, const ExtensionRoutine& routine)
-    : context_(c), routine_(routine), list_(c.new_list(ValueList::incoming)),
+CallInfo::CallInfo(Context& context, const ExtensionRoutine& routine)
+    : context_(context), routine_(routine), list_(context.new_list(ValueList::incoming)),
       parameters_(routine.group->types.arguments.at(routine.prototype->parameters,
                                                     routine.prototype->parameter_count() * sizeof(Parameter))) {
   const uint16_t type = routine.prototype->return_type;
   if (is_numeric(type) && type != type_decimal) list_.result.own = node_empty(type);
-  else list_.result.own = empty_value(c.s, *routine.group, type);
+  else list_.result.own = empty_value(context.s, *routine.group, type);
   args = &list_;
   result = &list_.result;
-  if (type >= first_class_type) resultClass = Context::handle(ob_find_class(c.s, routine.group, type));
+  if (type >= first_class_type) resultClass = Context::handle(ob_find_class(context.s, routine.group, type));
 }
 
 // Arguments beyond the declared ones stay as they are.
 bool CallInfo::add(const OBDATA& argument) {
   const int index = list_.GetCount();
   const bool declared = parameters_ && index < routine_.prototype->parameter_count();
-  Parameter p;
-  if (declared) std::memcpy(static_cast<void*>(&p), parameters_ + index * sizeof p, sizeof p);
-  const bool plain = !p.bits && argument.type == p.type && !(argument.flags & (mode_mask | flag_any));
-  if (!plain || ot_type_loc(argument))
-    return add_converted(argument, declared ? get_parameter(*routine_.group, *routine_.prototype, index) : p, declared);
-  list_.add().own = make_node(argument.u, argument.flags, argument.type, argument.group);
-  return true;
+  Parameter parameter;
+  if (declared) std::memcpy(static_cast<void*>(&parameter), parameters_ + index * sizeof parameter, sizeof parameter);
+  // Most arguments are numbers of the declared type, and take the short way.
+  const bool same_type = !parameter.bits && argument.type == parameter.type;
+  const bool plain = same_type && !(argument.flags & (mode_mask | flag_any)) && !ot_type_loc(argument);
+  if (plain) {
+    list_.add().own = make_node(argument.u, argument.flags, argument.type, argument.group);
+    return true;
+  }
+  if (declared) parameter = get_parameter(*routine_.group, *routine_.prototype, index);
+  return add_converted(argument, parameter, declared);
 }
 
-bool CallInfo::add_converted(const OBDATA& argument, const Parameter& p, bool declared) {
+bool CallInfo::add_converted(const OBDATA& argument, const Parameter& parameter, bool declared) {
   ObThis* const s = context_.s;
   Value& value = list_.add();
   value.own = node_null(type_any);
-  if (declared && (p.mode() == Parameter::by_reference) != argument.is_reference()) {
+  const bool wants_reference = parameter.mode() == Parameter::by_reference;
+  if (declared && wants_reference != argument.is_reference()) {
     rt_error(s, err_reference_argument);
     return false;
   }
@@ -87,22 +93,26 @@ bool CallInfo::add_converted(const OBDATA& argument, const Parameter& p, bool de
     value.by_reference = true;
     return true;
   }
-  value.readonly = p.mode() == Parameter::readonly;
+  value.readonly = parameter.mode() == Parameter::readonly;
 
   OBDATA node = node_borrowed(argument);
   node.flags &= uint16_t(~(flag_any | mode_mask));
-  const bool as_declared = node.type == p.type && !node.is_class() && node.is_array() == p.is_array();
-  if (!as_declared && declared && p.type != type_any && !convert(s, node, *routine_.group, p)) {
+  const bool as_declared = node.type == parameter.type && !node.is_class() && node.is_array() == parameter.is_array();
+  const bool must_convert = declared && !as_declared && parameter.type != type_any;
+  if (must_convert && !convert(s, node, *routine_.group, parameter)) {
     if (!s->engine.pending_exception)
       rt_error(s, err_bad_arguments, prototype_name(*routine_.group, *routine_.prototype));
     return false;
   }
-  if (!ot_type_loc(node) || (value.readonly && node.is_array())) {
+
+  // The caller's array is lent to a readonly parameter. All else that isn't a number gets a copy of its own.
+  const bool is_lent = value.readonly && node.is_array();
+  if (!ot_type_loc(node) || is_lent) {
     value.own = node;
     return true;
   }
-  if (node.is_object() && node.object && !value.readonly && ob_is_rtinst_autoinstantiate(*node.object))
-    node.object = ob_copy_rtinst(s, node.object);
+  const bool is_structure = node.is_object() && node.object && ob_is_rtinst_autoinstantiate(*node.object);
+  if (is_structure && !value.readonly) node.object = ob_copy_rtinst(s, node.object);
   value.take(node);
   return true;
 }
@@ -113,6 +123,7 @@ bool CallInfo::is_complete() {
   return false;
 }
 
+// Moves the result out of the list, from which it would otherwise go with the call.
 void CallInfo::take_result(Slot& slot) {
   OBDATA& own = list_.result.own;
   const uint16_t type = routine_.prototype->return_type;
@@ -132,53 +143,58 @@ void CallInfo::take_result(Slot& slot) {
     ob_clear_instance_ref_no_del(context_.s, &own);
   }
   slot.set(value);
-  if (value.type != type_decimal || value.is_array()) own.u = 0;  // a decimal has been copied
+  const bool is_copied = value.type == type_decimal && !value.is_array();
+  if (!is_copied) own.u = 0;
 }
 
 namespace {
 
+// Where every class has its events `create` and `destroy`.
 constexpr uint16_t create_slot = 0;
 constexpr uint16_t destroy_slot = 1;
 
-void report(Context& c, ErrorNumber failure, const NativeCall& call, const ExtensionRoutine& routine) {
-  report(c.s, failure, call, routine.group->types.names.text(routine.prototype->library),
+void report(Context& context, ErrorNumber failure, const NativeCall& call, const ExtensionRoutine& routine) {
+  report(context.s, failure, call, routine.group->types.names.text(routine.prototype->library),
          type_name(*routine.group, *routine.type), prototype_name(*routine.group, *routine.prototype));
 }
 
 // ---- The life of an object
 
+// The event as the class has it; without a class, as the object's own class does.
 void run_event(ObThis* s, OB_RUNTIME_CLASS* type, const KeptValue& object, uint16_t slot) {
   if (!object.value.object || s->engine.pending_exception) return;
-  OBDATA nothing;
+  OBDATA unused;
   OB_RUNTIME_CLASS* const asked = type ? type : object.value.object->getClassInfo();
-  asked->invokeStatic(s, object.value.object, slot, {}, nothing);
-  if (!nothing.is_object()) ot_free_out_node(s, nothing);
+  asked->invokeStatic(s, object.value.object, slot, {}, unused);
+  if (!unused.is_object()) ot_free_out_node(s, unused);
 }
 
 // As in classes that the compiler makes, the topmost one runs the scripts of `constructor` and `destructor`.
 bool runs_life_event(const ExtensionRoutine& routine) {
   const std::vector<LookupEntry>& symbols = routine.type->modules.entries;
-  return routine.prototype->module < symbols.size() && symbols[routine.prototype->module].a & symbol_runs_life_event;
+  const uint32_t symbol = routine.prototype->module;
+  return symbol < symbols.size() && symbols[symbol].a & symbol_runs_life_event;
 }
 
-void create_native(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE& object) {
-  Context::ModuleInUse* const used = module_of(c, routine);
-  if (!used || !introduce_session(c, *used, routine.group->types.names.text(routine.prototype->library))) return;
-  destroy_orphans(c, false);
+void create_native(Context& context, const ExtensionRoutine& routine, OB_OBJECT_BASE& object) {
+  Context::ModuleInUse* const used = module_of(context, routine);
+  if (!used) return;
+  if (!introduce_session(context, *used, routine.group->types.names.text(routine.prototype->library))) return;
+  destroy_orphans(context, false);
   OBExtensionModule& module = *used->module;
-  const bool visual = object_is_a(c.s, &object, class_handle(no_group, ids::type::userobject));
+  const bool visual = object_is_a(context.s, &object, class_handle(no_group, ids::type::userobject));
   const ModuleText name(type_name(*routine.group, *routine.type), module.wide);
-  KXObject* const self = c.handle(&object);
+  KXObject* const self = context.handle(&object);
   IKX_Object* made = nullptr;
   int32_t status = KXR_INVOKE_FAILED;
-  NativeCall call(c, module.wide, routine.group);
+  NativeCall call(context, module.wide, routine.group);
   const bool returned = call.run([&] {
     if (!visual && module.create_non_visual) status = module.create_non_visual(call.session(), self, name, &made);
     if (visual && module.create_visual)
       status = module.create_visual(call.session(), self, name, reinterpret_cast<IKX_VisualObject**>(&made));
   });
   const bool exists = returned && status >= 0 && made;
-  Handles::Entry* const entry = c.handles.find(token(self));
+  Handles::Entry* const entry = context.handles.find(token(self));
   const bool has_owner = entry && entry->watcher.object;  // unless the module has let a script destroy it
   if (exists && has_owner) {
     entry->native = {made, &module};
@@ -186,75 +202,95 @@ void create_native(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE& 
   } else if (exists) {
     call.run([made] { made->Destroy(); });
   }
-  if (!returned || !call.mistake.empty() || (!exists && !c.s->engine.pending_exception))
-    report(c, err_extension_creation, call, routine);
+  // A module may say by an exception why it makes no object.
+  const bool has_explained = exists || context.s->engine.pending_exception;
+  if (!returned || !call.mistake.empty() || !has_explained) report(context, err_extension_creation, call, routine);
 }
 
-void destroy_native(Context& c, const ExtensionRoutine& routine, NativeObject& native) {
+void destroy_native(Context& context, const ExtensionRoutine& routine, NativeObject& native) {
   if (native.calls) {
     native.doomed = true;
     return;
   }
   const NativeObject last = std::exchange(native, {});
-  NativeCall call(c, last.module->wide, routine.group);
-  if (!call.run([&] { last.object->Destroy(); })) report(c, err_extension_destruction, call, routine);
+  NativeCall call(context, last.module->wide, routine.group);
+  const bool returned = call.run([&] { last.object->Destroy(); });
+  if (!returned) report(context, err_extension_destruction, call, routine);
 }
 
-void run_life_event(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE& object) {
+// `create` and `destroy`. The native object is there before the first script of its instance runs, and after the last.
+void run_life_event(Context& context, const ExtensionRoutine& routine, OB_OBJECT_BASE& object) {
   namespace event = ids::nonvisualobject::event;
-  const KeptValue kept(c.s, &object);
+  const KeptValue kept(context.s, &object);
   OB_RUNTIME_CLASS* const ancestor = routine.type->runtime->parent;
   if (routine.prototype->slot == create_slot) {
-    if (!c.native(&object)) create_native(c, routine, object);
-    run_event(c.s, ancestor, kept, create_slot);
-    if (runs_life_event(routine)) run_event(c.s, nullptr, kept, event::constructor);
+    if (!context.native(&object)) create_native(context, routine, object);
+    run_event(context.s, ancestor, kept, create_slot);
+    if (runs_life_event(routine)) run_event(context.s, nullptr, kept, event::constructor);
     return;
   }
-  if (runs_life_event(routine)) run_event(c.s, nullptr, kept, event::destructor);
-  run_event(c.s, ancestor, kept, destroy_slot);
+  if (runs_life_event(routine)) run_event(context.s, nullptr, kept, event::destructor);
+  run_event(context.s, ancestor, kept, destroy_slot);
   if (!kept.value.object) return;
-  NativeObject* const native = c.native(&object);
-  if (native) destroy_native(c, routine, *native);
+  NativeObject* const native = context.native(&object);
+  if (native) destroy_native(context, routine, *native);
 }
 
 // ---- Methods and functions
 
-bool call_routine(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE* object, std::span<Slot> arguments,
+// A function of an object goes to its native object, a global one to the module.
+bool call_routine(Context& context, const ExtensionRoutine& routine, OB_OBJECT_BASE* object, std::span<Slot> arguments,
                   Slot& result) {
-  NativeObject* const native = object ? c.native(object) : nullptr;
-  const Context::ModuleInUse* const used = native ? nullptr : module_of(c, routine);
-  if (!native && !used) return false;
-  const OBExtensionModule& module = native ? *native->module : *used->module;
-  CallInfo info(c, routine);
+  NativeObject* const native = object ? context.native(object) : nullptr;
+  const OBExtensionModule* module = nullptr;
+  if (native) {
+    module = native->module;
+  } else {
+    const Context::ModuleInUse* const used = module_of(context, routine);
+    if (!used) return false;
+    module = used->module.get();
+  }
+  CallInfo info(context, routine);
   for (const Slot& argument : arguments)
     if (!info.add(argument.node)) return false;
   if (!info.is_complete()) return false;
 
   int32_t status = KXR_INVOKE_FAILED;
-  NativeCall call(c, module.wide, routine.group);
+  const bool is_global = routine.type->header.ancestor == ids::type::function_object;
+  NativeCall call(context, module->wide, routine.group);
   if (native) {
-    KXObject* const self = as<KXObject>(c.handles.at(object->underlying)->token);
+    KXObject* const self = as<KXObject>(context.handles.at(object->underlying)->token);
     ++native->calls;
     call.run([&] { status = native->object->Invoke(call.session(), self, routine.prototype->module, &info); });
-    if (!end_call(c, *native)) report(c, err_extension_destruction, call, routine);
-  } else if (routine.type->header.ancestor == ids::type::function_object && module.invoke_global) {
-    const ModuleText name(prototype_name(*routine.group, *routine.prototype), module.wide);
-    call.run([&] { status = module.invoke_global(call.session(), name, &info); });
+    if (!end_call(context, *native)) report(context, err_extension_destruction, call, routine);
+  } else if (is_global && module->invoke_global) {
+    const ModuleText name(prototype_name(*routine.group, *routine.prototype), module->wide);
+    call.run([&] { status = module->invoke_global(call.session(), name, &info); });
   }
-  if (status || !call.mistake.empty()) report(c, err_extension_method, call, routine);
+  if (status || !call.mistake.empty()) report(context, err_extension_method, call, routine);
   call.release();  // while the result still holds its object
   info.take_result(result);
-  return !c.s->engine.halt_flag();
+  return !context.s->engine.halt_flag();
+}
+
+// The event `create` of the nearest ancestor that belongs to an extension; none for a class without one.
+PrototypePlace find_extension_create(ObThis* s, ClassPlace type) {
+  while (type.is_object()) {
+    const PrototypePlace create = ob_type_vtable_module_srch(s, type, create_slot);
+    if (create && create.prototype->kind() == OB_PROTOTYPE::extension) return create;
+    type = ob_get_parent_class(s, type);
+  }
+  return {};
 }
 
 }  // namespace
 
 extern "C" bool kx_call_extension(ObThis* s, const ExtensionRoutine& routine, OB_OBJECT_BASE* object,
                                   std::span<Slot> arguments, Slot& result) {
-  Context& c = state_of<Context>(s);
-  if (routine.prototype->slot > destroy_slot || !routine.prototype->is_event())
-    return call_routine(c, routine, object, arguments, result);
-  if (object && !object->isNonLocal()) run_life_event(c, routine, *object);
+  Context& context = state_of<Context>(s);
+  const bool is_life_event = routine.prototype->slot <= destroy_slot && routine.prototype->is_event();
+  if (!is_life_event) return call_routine(context, routine, object, arguments, result);
+  if (object && !object->isNonLocal()) run_life_event(context, routine, *object);
   result.node = make_node(0, flag_in_use, type_void);
   return true;
 }
@@ -268,21 +304,18 @@ int32_t DrawZorvObject(KXSession* session, IKX_Canvas* canvas, intptr_t x, intpt
                        KXGroup* handle, uint16_t class_id, intptr_t name, intptr_t tag, intptr_t back_color,
                        intptr_t enabled, intptr_t visible, intptr_t border) {
   if (!session || !session->GetSystemGroup()) return 0;  // it has ended
-  Context& c = context_of(session);
-  c.s->last_error = 0;
-  OB_GROUP_DATA* const group = c.group(handle);
-  const ClassPlace type = group ? ob_find_class(c.s, group, class_id) : ClassPlace();
-  PrototypePlace create;
-  for (ClassPlace above = type; above.is_object(); above = ob_get_parent_class(c.s, above))
-    if (create = ob_type_vtable_module_srch(c.s, above, create_slot);
-        create && create.prototype->kind() == OB_PROTOTYPE::extension)
-      break;
-  if (!create || create.prototype->kind() != OB_PROTOTYPE::extension) return 0;
-  const Context::ModuleInUse* const used = module_of(c, {create.owner.group, create.owner.entry, create.prototype});
+  Context& context = context_of(session);
+  context.s->last_error = 0;
+  OB_GROUP_DATA* const group = context.group(handle);
+  const ClassPlace type = group ? ob_find_class(context.s, group, class_id) : ClassPlace();
+  const PrototypePlace create = find_extension_create(context.s, type);
+  if (!create) return 0;
+  const Context::ModuleInUse* const used =
+      module_of(context, {create.owner.group, create.owner.entry, create.prototype});
   if (!used || !used->module->draw) return 0;
   const KXDrawItem item{x, y, width, height, name, tag, enabled != 0, visible != 0, border, back_color};
   const ModuleText class_name(create.owner.name(), used->module->wide);
   int32_t answer = 0;
-  NativeCall(c, used->module->wide, nullptr).run([&] { answer = used->module->draw(canvas, class_name, &item); });
+  NativeCall(context, used->module->wide, nullptr).run([&] { answer = used->module->draw(canvas, class_name, &item); });
   return answer;
 }

@@ -15,11 +15,14 @@
 namespace kx::extension {
 namespace {
 
+// Where the library that has this address is loaded.
 const void* base_of(const void* address) {
   Dl_info info;
-  return address && dladdr(address, &info) ? info.dli_fbase : nullptr;
+  if (!address || !dladdr(address, &info)) return nullptr;
+  return info.dli_fbase;
 }
 
+// The modules that are open in this process, so that all sessions share them.
 struct OBExtensionModuleRegistry {
   std::mutex mutex;
   std::map<const void*, std::weak_ptr<OBExtensionModule>> by_base;
@@ -30,8 +33,8 @@ OBExtensionModuleRegistry& registry() {
   return all;
 }
 
-// As it is named, but from the folder of the library that has the class; then in that folder; then wherever external
-// functions are sought. Never in the current folder by accident.
+// Looks for the path that the class names, from the folder of the library that has the class; then for the file in that
+// folder; then wherever external functions are sought. Never in the current folder by accident.
 std::shared_ptr<OBExtensionModule> find_module(ObThis* s, const OB_GROUP_DATA& group, std::u16string_view name) {
   namespace fs = std::filesystem;
   std::error_code ignored;
@@ -46,11 +49,12 @@ std::shared_ptr<OBExtensionModule> find_module(ObThis* s, const OB_GROUP_DATA& g
 
 }  // namespace
 
-// Looking for a name also finds those of the libraries that a module links, such as the runtime's own version.
+// Looking for a name also finds those of the libraries that a module links, such as the runtime's own version. So the
+// first entry point that is found says which library is meant, and all others have to lie in it.
 OBExtensionModule::OBExtensionModule(std::shared_ptr<Module> library) : library_(std::move(library)) {
-  const auto bind = [this]<class Entry>(Entry*& entry, std::string_view name, bool decides = true) {
+  const auto bind = [this]<class Entry>(Entry*& entry, std::string_view name, bool may_be_first = true) {
     void* const address = library_->find(name);
-    if (!base && decides) base = base_of(address);
+    if (!base && may_be_first) base = base_of(address);
     if (base && base_of(address) == base) entry = reinterpret_cast<Entry*>(address);
   };
   bind(description, "KXX_GetDescription");
@@ -61,7 +65,7 @@ OBExtensionModule::OBExtensionModule(std::shared_ptr<Module> library) : library_
   bind(notify, "KXX_Notify");
   decltype(&KXX_GetVersion) version = nullptr;
   bind(version, "KXX_GetVersion", false);
-  if (version) run_without_session([&] { wide = version() > 0xFFFF; });
+  if (version) run_without_session([&] { wide = version() > 0xFFFF; });  // those for UTF-16 have a higher number
 }
 
 std::shared_ptr<OBExtensionModule> open_module(std::u16string_view path, std::string* why) {
@@ -71,7 +75,7 @@ std::shared_ptr<OBExtensionModule> open_module(std::u16string_view path, std::st
   if (!module->base) return module;
   const std::lock_guard lock(registry().mutex);
   std::weak_ptr<OBExtensionModule>& known = registry().by_base[module->base];
-  if (auto other = known.lock()) return other;
+  if (auto earlier = known.lock()) return earlier;
   known = module;
   return module;
 }
@@ -83,58 +87,69 @@ std::shared_ptr<OBExtensionModule> module_at(const void* address) {
   return found == registry().by_base.end() ? nullptr : found->second.lock();
 }
 
-// One that can't be loaded is tried again the next time.
-Context::ModuleInUse* module_of(Context& c, const ExtensionRoutine& routine) {
+// A module that can't be loaded is tried again the next time.
+Context::ModuleInUse* module_of(Context& context, const ExtensionRoutine& routine) {
   const std::u16string_view name = routine.group->types.names.text(routine.prototype->library);
-  if (c.s->restrictions) {
-    rt_error(c.s, err_secured, prototype_name(*routine.group, *routine.prototype));
+  if (context.s->restrictions) {
+    rt_error(context.s, err_secured, prototype_name(*routine.group, *routine.prototype));
     return nullptr;
   }
-  c.groups.insert(c.s->group_table[routine.group->id].share);
-  if (const auto known = c.modules.find(name); known != c.modules.end()) return &known->second;
-  std::shared_ptr<OBExtensionModule> module = find_module(c.s, *routine.group, name);
+  context.groups.insert(context.s->group_table[routine.group->id].share);
+  const auto known = context.modules.find(name);
+  if (known != context.modules.end()) return &known->second;
+  std::shared_ptr<OBExtensionModule> module = find_module(context.s, *routine.group, name);
   if (!module) {
-    rt_error(c.s, err_external_library, name);
+    rt_error(context.s, err_external_library, name);
     return nullptr;
   }
-  return &(c.modules[std::u16string(name)] = {std::move(module)});
+  Context::ModuleInUse& used = context.modules[std::u16string(name)];
+  used.module = std::move(module);
+  return &used;
 }
 
 // Two names may lead to one module, which hears of a session only once.
-bool introduce_session(Context& c, Context::ModuleInUse& used, std::u16string_view name) {
-  const auto is_told = [&used](const auto& other) { return other.second.module == used.module && other.second.told; };
-  if (!used.module->notify || used.told || std::ranges::any_of(c.modules, is_told)) return true;
-  used.told = true;
-  NativeCall call(c, used.module->wide, nullptr);
-  if (call.run([&] { used.module->notify(call.session(), KXN_SESSION_BEGINS); }) && call.mistake.empty()) return true;
+bool introduce_session(Context& context, Context::ModuleInUse& used, std::u16string_view name) {
+  if (!used.module->notify) return true;
+  for (const auto& [other_name, other] : context.modules)
+    if (other.module == used.module && other.told) return true;
+  used.told = true;  // before the call, in which a script may use the module again
+  NativeCall call(context, used.module->wide, nullptr);
+  const bool returned = call.run([&] { used.module->notify(call.session(), KXN_SESSION_BEGINS); });
+  if (returned && call.mistake.empty()) return true;
   used.told = false;
-  report(c.s, err_extension_loading, call, name, {}, {});
+  report(context.s, err_extension_loading, call, name, {}, {});
   return false;
 }
 
-bool destroy_now(Context& c, NativeObject& native) {
+bool destroy_now(Context& context, NativeObject& native) {
   const NativeObject last = std::exchange(native, {});
-  return NativeCall(c, last.module->wide, nullptr).run([&] { last.object->Destroy(); });
+  return NativeCall(context, last.module->wide, nullptr).run([&] { last.object->Destroy(); });
 }
 
-void destroy_orphans(Context& c, bool all) {
-  for (const NativeObject& native : c.handles.take_orphans(all))
-    NativeCall(c, native.module->wide, nullptr).run([&] { native.object->Destroy(); });
+void destroy_orphans(Context& context, bool all) {
+  for (const NativeObject& native : context.handles.take_orphans(all))
+    NativeCall(context, native.module->wide, nullptr).run([&] { native.object->Destroy(); });
 }
 
 // No script is left that could hear of a failure.
-void leave_modules(Context& c) {
-  destroy_orphans(c, true);
-  for (auto& [name, used] : c.modules) {
-    if (!std::exchange(used.told, false)) continue;
-    NativeCall call(c, used.module->wide, nullptr);
-    if (!call.run([&, &used = used] { used.module->notify(call.session(), KXN_SESSION_ENDS); }))
-      std::fprintf(stderr, "%s: %s\n", to_utf8(message_text(err_extension_unloading)).c_str(), to_utf8(name).c_str());
+void leave_modules(Context& context) {
+  destroy_orphans(context, true);
+  for (auto& [name, used] : context.modules) {
+    if (!used.told) continue;
+    used.told = false;
+    const OBExtensionModule& module = *used.module;
+    NativeCall call(context, module.wide, nullptr);
+    const bool returned = call.run([&] { module.notify(call.session(), KXN_SESSION_ENDS); });
+    if (returned) continue;
+    std::fprintf(stderr, "%s: %s\n", to_utf8(message_text(err_extension_unloading)).c_str(), to_utf8(name).c_str());
   }
 }
 
 bool run_without_session(const std::function<void()>& foreign) {
-  const auto run = [](void* p) { (*static_cast<const std::function<void()>*>(p))(); };
+  const auto run = [](void* given) {
+    const auto& function = *static_cast<const std::function<void()>*>(given);
+    function();
+  };
   try {
     void* const argument = const_cast<std::function<void()>*>(&foreign);
     return run_guarded(rt_get_current_this(), run, argument) == GuardedEnd::returned;

@@ -18,7 +18,7 @@ class OBExtensionModule {
   explicit OBExtensionModule(std::shared_ptr<Module>);
 
   const void* base = nullptr;  // where it is loaded; null: it is no extension
-  bool wide = false;
+  bool wide = false;           // its texts are UTF-16; else multibyte
   decltype(&KXX_GetDescription) description = nullptr;
   decltype(&KXX_CreateNonVisualObject) create_non_visual = nullptr;
   decltype(&KXX_CreateVisualObject) create_visual = nullptr;
@@ -34,13 +34,16 @@ class OBExtensionModule {
 
 std::shared_ptr<OBExtensionModule> open_module(std::u16string_view path, std::string* why = nullptr);
 std::shared_ptr<OBExtensionModule> module_at(const void* address);  // null unless it lies in one that is open
-// The one that has the routine; null after an error.
+// The module that has the routine; null after an error.
 Context::ModuleInUse* module_of(Context&, const ExtensionRoutine&);
-bool introduce_session(Context&, Context::ModuleInUse&, std::u16string_view name);  // false after an error
-// One of the calls that keep a native object is over. False when destroying it has failed.
+// Tells a module that the session has begun, before its first object is made. False after an error.
+bool introduce_session(Context&, Context::ModuleInUse&, std::u16string_view name);
 bool destroy_now(Context&, NativeObject&);
-inline bool end_call(Context& c, NativeObject& native) {
-  return --native.calls || !native.doomed || destroy_now(c, native);
+// One of the calls that keep a native object is over. False when destroying the object was due, and has failed.
+inline bool end_call(Context& context, NativeObject& native) {
+  --native.calls;
+  if (native.calls > 0 || !native.doomed) return true;
+  return destroy_now(context, native);
 }
 void destroy_orphans(Context&, bool all);
 void leave_modules(Context&);
@@ -63,7 +66,7 @@ class CallInfo : public KXCallInfo {
   CallInfo& operator=(const CallInfo&) = delete;
 
   bool add(const OBDATA& argument);       // false after a runtime error
-  bool is_complete();                     // the same
+  bool is_complete();                     // false after a runtime error
   void take_result(OT_EXPR_STACK_SLOT&);  // an object in it is held by nobody yet
 
  private:

@@ -24,12 +24,17 @@ struct Marshaler {
 
 // A marshaler is meant to carry the call elsewhere, where windows and the like can't follow.
 bool can_travel(ObThis* s, const OBDATA& argument) {
-  if (!argument.is_object() || !argument.object || ob_is_rtinst_autoinstantiate(*argument.object)) return true;
+  if (!argument.is_object() || !argument.object) return true;
+  if (ob_is_rtinst_autoinstantiate(*argument.object)) return true;  // a structure
   const OB_RUNTIME_CLASS* const type = argument.object->getClassInfo();
   if (!type) return false;
-  const uint16_t system = ob_get_ancestor_system_class(s, {type->group, type->entry}).id();
-  return system == ids::type::nonvisualobject || system == ids::type::corbaobject || system == ids::type::resultset ||
-         system == ids::type::resultsets;
+  switch (ob_get_ancestor_system_class(s, {type->group, type->entry}).id()) {
+    case ids::type::nonvisualobject:
+    case ids::type::corbaobject:
+    case ids::type::resultset:
+    case ids::type::resultsets: return true;
+    default: return false;
+  }
 }
 
 }  // namespace
@@ -37,7 +42,7 @@ bool can_travel(ObThis* s, const OBDATA& argument) {
 // Like local instances, proxies are used again and their memory stays with the session.
 class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
  public:
-  explicit OB_OBJECT_PROXY(Context& c) : OB_OBJECT_BASE(c.s), context_(c) {}
+  explicit OB_OBJECT_PROXY(Context& context) : OB_OBJECT_BASE(context.s), context_(context) {}
   static OB_OBJECT_PROXY* create(Context&, OB_RUNTIME_CLASS&);
 
   std::shared_ptr<Marshaler> marshaler;
@@ -53,6 +58,7 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
     value = fields[field];
     return call_done;
   }
+  // Fields are as the class declares them. Only calls go to the marshaler.
   int32_t setField(uint32_t, const OBDATA& value) override {
     drop(context_, value);
     return call_failed;
@@ -91,6 +97,7 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
     rt_error(session, error);
     return call_failed;
   }
+  // Whoever is called frees the arguments, whatever has become of the call.
   CallResult finish(CallResult status, std::span<OBDATA> arguments) {
     free_arguments(session, arguments);
     return status;
@@ -101,28 +108,33 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
   std::shared_ptr<OB_GROUP_DATA> group_;  // keeps the class, whatever becomes of the library list
 };
 
-OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& c, OB_RUNTIME_CLASS& type) {
-  const TraceScope debugged(c.s->debug_trace, debug_object_lists, u"OB_OBJECT_PROXY::create");
-  if (c.spare_proxies.empty())
-    c.spare_proxies.push_back(c.proxies.emplace_back(std::make_shared<OB_OBJECT_PROXY>(c)).get());
-  OB_OBJECT_PROXY* const proxy = c.spare_proxies.back();
-  c.spare_proxies.pop_back();
-  proxy->live = proxy->stacked = true;
+OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& context, OB_RUNTIME_CLASS& type) {
+  const TraceScope debugged(context.s->debug_trace, debug_object_lists, u"OB_OBJECT_PROXY::create");
+  if (context.spare_proxies.empty()) {
+    context.proxies.push_back(std::make_shared<OB_OBJECT_PROXY>(context));
+    context.spare_proxies.push_back(context.proxies.back().get());
+  }
+  OB_OBJECT_PROXY* const proxy = context.spare_proxies.back();
+  context.spare_proxies.pop_back();
+  proxy->live = true;
+  proxy->stacked = true;
   proxy->class_ = &type;
-  proxy->group_ = c.s->group_table[type.group->id].share;
-  if (proxy->group_) ob_lock_group_readwrite(c.s, type.group->id);  // or the collector would unload it
+  proxy->group_ = context.s->group_table[type.group->id].share;
+  if (proxy->group_) ob_lock_group_readwrite(context.s, type.group->id);  // or the collector would unload it
   const TraceSpan traced(Activity::create, *proxy);
   proxy->fields.assign(type.image(), type.image() + type.field_count());
-  for (OBDATA& field : proxy->fields) ot_copy_data_node(c.s, field);
+  for (OBDATA& field : proxy->fields) ot_copy_data_node(context.s, field);
+  // Scripts run when fields begin, and would end a proxy that nobody holds.
   ++proxy->holder_count;
   for (OBDATA& field : proxy->fields)
-    if (!field.is_array()) ot_init_var_node(c.s, field);
+    if (!field.is_array()) ot_init_var_node(context.s, field);
   --proxy->holder_count;
   return proxy;
 }
 
 int32_t OB_OBJECT_PROXY::destroy(bool) {
-  if (!std::exchange(live, false)) return call_failed;
+  if (!live) return call_failed;
+  live = false;
   const TraceScope debugged(session->debug_trace, debug_object_lists, u"OB_OBJECT_PROXY::deinitialize");
   const TraceSpan traced(Activity::destroy, *this);
   marshaler.reset();
@@ -140,9 +152,13 @@ CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBD
   result = node_null(type_any);
   const PrototypePlace method = ob_type_vtable_module_srch(s, {class_->group, class_->entry}, slot);
   if (!method) return refuse(err_bad_routine);
-  if (method.owner.is_system() && !posted)
-    return rt_report_call(s, class_->invokeStatic(s, this, slot, arguments, result), err_bad_routine);
+  // Built-in functions run here.
+  if (method.owner.is_system() && !posted) {
+    const CallResult status = class_->invokeStatic(s, this, slot, arguments, result);
+    return rt_report_call(s, status, err_bad_routine);
+  }
 
+  // The call may end this proxy.
   const std::shared_ptr<OB_GROUP_DATA> keep = group_;
   const std::shared_ptr<Marshaler> target = marshaler;
   const ExtensionRoutine routine{method.owner.group, method.owner.entry, method.prototype};
@@ -157,8 +173,9 @@ CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBD
   const std::u16string_view own_name = prototype_name(*routine.group, *routine.prototype);
   const std::u16string_view type = class_->name;
   const uint32_t alias = routine.prototype->alias;
+  const std::u16string_view called_name = alias == no_offset ? own_name : routine.group->types.names.text(alias);
   NativeCall call(context_, !target || target->module->wide, routine.group);
-  const ModuleText name(alias == no_offset ? own_name : routine.group->types.names.text(alias), call.wide);
+  const ModuleText name(called_name, call.wide);
   KXObject* const self = context_.handle(this);
   int32_t status = KXR_INVOKE_FAILED;
   if (target) call.run([&] { status = target->native->Invoke(call.session(), self, name, &info); });
@@ -170,34 +187,40 @@ CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBD
   return call_done;
 }
 
-// The collector doesn't sweep proxies, so those that nobody ever came to hold end here, now and then.
-OB_OBJECT_BASE* new_proxy(Context& c, const ClassPlace& type) {
-  if (c.spare_proxies.empty() && std::has_single_bit(c.proxies.size()))
-    for (size_t i = 0; i < c.proxies.size(); ++i) ob_let_go(c.s, c.proxies[i].get());
-  OB_RUNTIME_CLASS* const runtime = type ? ob_get_runtime_class(c.s, type.group, type.id()) : nullptr;
-  return runtime ? OB_OBJECT_PROXY::create(c, *runtime) : nullptr;
+// The collector doesn't sweep proxies. So those that nobody ever came to hold end here, whenever their number has
+// doubled.
+OB_OBJECT_BASE* new_proxy(Context& context, const ClassPlace& type) {
+  const bool has_doubled = context.spare_proxies.empty() && std::has_single_bit(context.proxies.size());
+  if (has_doubled) {
+    // By number, since a destructor may add further proxies.
+    for (size_t i = 0; i < context.proxies.size(); ++i) ob_let_go(context.s, context.proxies[i].get());
+  }
+  OB_RUNTIME_CLASS* const runtime = type ? ob_get_runtime_class(context.s, type.group, type.id()) : nullptr;
+  if (!runtime) return nullptr;
+  return OB_OBJECT_PROXY::create(context, *runtime);
 }
 
-void set_marshaler(Context& c, OB_OBJECT_BASE* object, IKX_Marshaler* native) {
+void set_marshaler(Context& context, OB_OBJECT_BASE* object, IKX_Marshaler* native) {
   auto* const proxy = dynamic_cast<OB_OBJECT_PROXY*>(object);
-  if (object && !proxy) return c.refuse(u"it has taken another object for a proxy");
+  if (object && !proxy) return context.refuse(u"it has taken another object for a proxy");
   if (!proxy || !native || native == marshaler_of(proxy)) return;
-  if (std::shared_ptr<OBExtensionModule> module = module_at(native->GetModuleHandle()))
-    proxy->marshaler.reset(new Marshaler{c, native, std::move(module)});
+  std::shared_ptr<OBExtensionModule> module = module_at(native->GetModuleHandle());
+  if (module) proxy->marshaler.reset(new Marshaler{context, native, std::move(module)});
 }
 
 IKX_Marshaler* marshaler_of(OB_OBJECT_BASE* object) {
   const auto* const proxy = dynamic_cast<OB_OBJECT_PROXY*>(object);
-  return proxy && proxy->marshaler ? proxy->marshaler->native : nullptr;
+  if (!proxy || !proxy->marshaler) return nullptr;
+  return proxy->marshaler->native;
 }
 
-void mark_proxies(Context& c) {
-  for (const auto& proxy : c.proxies)
-    for (const OBDATA& field : proxy->fields) ob_mark_value_references(c.s, field);
+void mark_proxies(Context& context) {
+  for (const auto& proxy : context.proxies)
+    for (const OBDATA& field : proxy->fields) ob_mark_value_references(context.s, field);
 }
 
-void discard_proxies(Context& c) {
-  for (size_t i = 0; i < c.proxies.size(); ++i) c.proxies[i]->destroy(true);
+void discard_proxies(Context& context) {
+  for (size_t i = 0; i < context.proxies.size(); ++i) context.proxies[i]->destroy(true);
 }
 
 }  // namespace kx::extension

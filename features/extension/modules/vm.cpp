@@ -18,43 +18,45 @@ int32_t create_session(const Char* application, const Char* const* names, uint16
   try {
     std::vector<std::u16string> libraries;
     for (const Char* name : std::span(names, count)) libraries.emplace_back(wide_text(name));
-    for (const std::u16string& library : libraries) Library{native_path(library)};  // one that can't be read throws
+    for (const std::u16string& library : libraries) Library{native_path(library)};  // throws when it can't be read
     const std::u16string name = to_lower(wide_text(application));
     ObThis* const s = FN_RuntimeCreate({.application = name, .libraries = libraries});
     if (!s) return KXR_NO_RUNTIME;
     ob_register_main_session(s, s->appl_class);
-    Context& c = state_of<Context>(s);
-    c.of_host = true;
-    c.host_is_wide = std::is_same_v<Char, char16_t>;
-    if constexpr (std::is_same_v<Char, char16_t>) *made = c.wide_session;
-    else *made = c.ansi_session;
+    Context& context = state_of<Context>(s);
+    context.of_host = true;
+    context.host_is_wide = std::is_same_v<Char, char16_t>;
+    if constexpr (std::is_same_v<Char, char16_t>) *made = context.wide_session;
+    else *made = context.ansi_session;
     return KXR_OK;
   } catch (const std::exception&) {
     return KXR_NO_RUNTIME;
   }
 }
 
+// Triggers the application's event `open` with the command line. The session stays when the event has ended.
 template <class Char>
 int32_t run_application(const Char* application, const Char* const* names, uint16_t count, const Char* command_line,
                         KXSessionOf<Char>** made) {
   if (create_session(application, names, count, made)) return KXR_NO_RUNTIME;
-  Context& c = context_of(reinterpret_cast<IKX_Session*>(*made));
-  OB_OBJECT_BASE* const object = FN_GetApplicationObInst(c.s);
+  Context& context = context_of(reinterpret_cast<IKX_Session*>(*made));
+  OB_OBJECT_BASE* const object = FN_GetApplicationObInst(context.s);
   const ClassPlace type = ob_get_obinst_class_hndl(object);
   constexpr KXId open = ids::application::event::open;
+  if (!type || !ob_does_event_script_exist(context.s, type, open)) return KXR_NO_APPLICATION;
   KXCallInfo info;
-  if (!type || !ob_does_event_script_exist(c.s, type, open) || init_call(c, Context::handle(type), open, &info))
-    return KXR_NO_APPLICATION;
-  const ThreadBinding binding(c.s);
-  c.s->app_info->commandLine = wide_text(command_line);
-  ValueList* const list = c.list(&info);
-  store(c, list->values()[0]->place(), node_string(c.s, c.s->app_info->commandLine));
-  invoke(c, type, object, open, list);
-  free_call(c, &info);
-  c.settle();
+  if (init_call(context, Context::handle(type), open, &info)) return KXR_NO_APPLICATION;
+  const ThreadBinding binding(context.s);
+  context.s->app_info->commandLine = wide_text(command_line);
+  ValueList* const list = context.list(&info);
+  store(context, list->values()[0]->place(), node_string(context.s, context.s->app_info->commandLine));
+  invoke(context, type, object, open, list);
+  free_call(context, &info);
+  context.settle();
   return KXR_OK;
 }
 
+// Each function once for multibyte texts and once for UTF-16.
 struct CKX_VM final : IKX_VM {
   int32_t CreateSessionAnsi(const char* application, const char* const* libraries, uint16_t count,
                             IKX_SessionAnsi** made) override {
@@ -78,12 +80,12 @@ struct CKX_VM final : IKX_VM {
 }  // namespace
 
 // The application's event `close` is the host's to trigger.
-void end_host_session(Context& c) {
-  ObThis* const s = c.s;
+void end_host_session(Context& context) {
+  ObThis* const s = context.s;
   ObThis* const outer = rt_get_current_this();
   rt_add_task(s);
-  c.renew_frame();
-  c.settle();
+  context.renew_frame();
+  context.settle();
   FN_RuntimeDestroy(s);
   if (outer != s) rt_add_task(outer);
 }

@@ -6,30 +6,35 @@
 
 namespace kx::extension {
 
-KXArray* new_array(Context& c, OB_CLASS_HNDL item, std::span<const KXArrayBound> given) {
+KXArray* new_array(Context& context, OB_CLASS_HNDL item, std::span<const KXArrayBound> given) {
   const uint16_t type = handle_class(item);
-  const bool simple =
-      (type >= type_integer && type <= type_datetime) || type == type_character || type == type_longlong;
-  if (!simple && (type < first_class_type || !ob_find_class(c.s, item))) return nullptr;
+  const bool is_old_type = type >= type_integer && type <= type_datetime;
+  const bool is_simple = is_old_type || type == type_character || type == type_longlong;
+  const bool is_class = type >= first_class_type && ob_find_class(context.s, item);
+  if (!is_simple && !is_class) return nullptr;
+
   std::vector<ArrayBound> bounds;
   uint64_t count = 1;
-  for (const KXArrayBound& bound : given) {
-    count *= bounds.emplace_back(ArrayBound{bound.lower, bound.upper}).extent();
-    if (!count || count > ScriptArray::max_items) return nullptr;
+  for (const KXArrayBound& dimension : given) {
+    const ArrayBound bound{dimension.lower, dimension.upper};
+    bounds.push_back(bound);
+    count *= bound.extent();
+    if (count == 0 || count > ScriptArray::max_items) return nullptr;
   }
-  Value& value = c.framed(ob_init_array(c.s, {.unbounded = bounds.empty(), .bounds = bounds}, item));
-  return value.own.array ? as<KXArray>(c.handles.of(value)) : nullptr;
+  Value& value = context.framed(ob_init_array(context.s, {.unbounded = bounds.empty(), .bounds = bounds}, item));
+  return value.own.array ? as<KXArray>(context.handles.of(value)) : nullptr;
 }
 
-const ScriptArray* array_of(Context& c, KXArray* handle) {
-  const Place place = typed_place(c, handle, code::Array);
+const ScriptArray* array_of(Context& context, KXArray* handle) {
+  const Place place = typed_place(context, handle, code::Array);
   return place ? place.node->array : nullptr;
 }
 
-KXArrayInfo* array_info(Context& c, KXArray* handle) {
-  const ScriptArray* const array = array_of(c, handle);
+// A head and the bounds of each dimension, in one block that the extension gives back.
+KXArrayInfo* array_info(Context& context, KXArray* handle) {
+  const ScriptArray* const array = array_of(context, handle);
   if (!array) return nullptr;
-  const ClassPlace type = array->empty.is_class() ? ob_find_class(c.s, array->item_class()) : ClassPlace();
+  const ClassPlace type = array->empty.is_class() ? ob_find_class(context.s, array->item_class()) : ClassPlace();
   const KXArrayInfo head{
       array->unbounded, Context::handle(type.group), type ? type.id() : array->item_type(), array->dimensions, {}};
   std::string record(reinterpret_cast<const char*>(&head), offsetof(KXArrayInfo, bounds));
@@ -38,37 +43,41 @@ KXArrayInfo* array_info(Context& c, KXArray* handle) {
     record.append(reinterpret_cast<const char*>(&turned), sizeof turned);
   }
   record.resize(std::max(record.size(), sizeof head));
-  return static_cast<KXArrayInfo*>(c.lend(record.data(), record.size()));
+  return static_cast<KXArrayInfo*>(context.lend(record.data(), record.size()));
 }
 
-Place item_place(Context& c, KXArray* handle, const int32_t* index, bool grow) {
-  const Place whole = typed_place(c, handle, code::Array);
+Place item_place(Context& context, KXArray* handle, const int32_t* index, bool grow) {
+  const Place whole = typed_place(context, handle, code::Array);
   ScriptArray* const array = whole ? whole.node->array : nullptr;
   if (!array || !index) return {};
-  if (grow && array->unbounded && !whole.readonly && *index > 0 && uint32_t(*index) > array->count) {
-    if (uint32_t(*index) > ScriptArray::max_items || !ot_array_grow(c.s, *array, uint32_t(*index))) return {};
-    return item_place(c, handle, index);  // constructors may have run
+  const bool can_grow = grow && array->unbounded && !whole.readonly;
+  const bool is_beyond = *index > 0 && uint32_t(*index) > array->count;
+  if (can_grow && is_beyond) {
+    const uint32_t wanted = uint32_t(*index);
+    if (wanted > ScriptArray::max_items || !ot_array_grow(context.s, *array, wanted)) return {};
+    return item_place(context, handle, index);  // looked up anew, since constructors may have run
   }
-  const int64_t at = ob_array_get_index_from_subs(*array, {index, array->dimensions});
-  if (at < 0) return {};
-  return {array->at(uint32_t(at)), nullptr, {token(handle), uint32_t(at)}, nullptr, whole.readonly};
+  const int64_t number = ob_array_get_index_from_subs(*array, {index, array->dimensions});
+  if (number < 0) return {};
+  const Part item{token(handle), uint32_t(number)};
+  return {array->at(item.index), nullptr, item, nullptr, whole.readonly};
 }
 
 // An array doesn't grow for a value that it refuses.
-int32_t store_item(Context& c, KXArray* handle, const int32_t* index, std::optional<OBDATA> value) {
-  const Place whole = typed_place(c, handle, code::Array);
-  if (!whole || !whole.node->array || !index || !value) return store(c, {}, value);
-  if (!fits(c, whole.node->array->empty, *value)) {
-    drop(c, *value);
+int32_t store_item(Context& context, KXArray* handle, const int32_t* index, std::optional<OBDATA> value) {
+  const Place whole = typed_place(context, handle, code::Array);
+  if (!whole || !whole.node->array || !index || !value) return store(context, {}, value);
+  if (!fits(context, whole.node->array->empty, *value)) {
+    drop(context, *value);
     return KXR_TYPE_MISMATCH;
   }
   if (whole.readonly) {
-    drop(c, *value);
+    drop(context, *value);
     return KXR_READ_ONLY;
   }
-  const Place item = item_place(c, handle, index, true);
-  if (item) return store(c, item, value);
-  drop(c, *value);
+  const Place item = item_place(context, handle, index, true);
+  if (item) return store(context, item, value);
+  drop(context, *value);
   return KXR_OK;
 }
 

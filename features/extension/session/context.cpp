@@ -44,13 +44,14 @@ void Context::run_ends(ObThis*) {
 // ---- Values
 
 Value& Context::new_value(Value::Owner owner) {
-  constexpr size_t resting = 32;
+  constexpr size_t resting = 32;  // so many have to rest before one is used again
   Value* value;
   if (spare_values_.size() > resting) {
     value = spare_values_.front();
     spare_values_.pop_front();
   } else {
-    all_values_.insert(value = &values_.emplace_back(*this));
+    value = &values_.emplace_back(*this);
+    all_values_.insert(value);
   }
   value->own = node_null(type_any);
   value->owner = owner;
@@ -81,8 +82,9 @@ void ValueList::grow() { all_.push_back(&context_.new_value(Value::nobody)); }
 ValueList& Context::new_list(ValueList::Use use) {
   if (spare_lists_.empty()) {
     auto made = std::make_unique<ValueList>(*this);
-    spare_lists_.push_back(made.get());
-    lists_[spare_lists_.back()] = std::move(made);
+    ValueList* const list = made.get();
+    spare_lists_.push_back(list);
+    lists_[list] = std::move(made);
   }
   ValueList& list = *spare_lists_.back();
   spare_lists_.pop_back();
@@ -109,7 +111,7 @@ void Context::give_back(const void* block) {
 
 // ---- Frames
 
-// Destructors run meanwhile, and may call extensions.
+// From the last one back to `first`. Destructors run meanwhile, and may call extensions.
 void Context::end_framed(size_t first) {
   while (framed_.size() > first) {
     Value& last = *framed_.back();
@@ -125,7 +127,9 @@ int32_t Context::push_frame() {
 }
 
 void Context::pop_frame() {
-  if (frames_.size() == (call_ ? call_->first_frame_ : 0)) return renew_frame();
+  // A call's first frame isn't its own to end, nor are those of its callers.
+  const size_t of_others = call_ ? call_->first_frame_ : 0;
+  if (frames_.size() == of_others) return renew_frame();
   const ThreadBinding binding(s);
   renew_frame();
   frames_.pop_back();
@@ -134,7 +138,9 @@ void Context::pop_frame() {
 }
 
 void Context::renew_frame() {
-  end_framed(std::max(frames_.empty() ? 0 : frames_.back(), call_ ? call_->first_framed_ : 0));
+  const size_t first_of_frame = frames_.empty() ? 0 : frames_.back();
+  const size_t first_of_call = call_ ? call_->first_framed_ : 0;
+  end_framed(std::max(first_of_frame, first_of_call));
 }
 
 void Context::settle() {
@@ -144,7 +150,8 @@ void Context::settle() {
 // ---- References
 
 References& Context::references(bool global) {
-  if (global || !call_) return global ? global_ : of_host_;
+  if (global) return global_;
+  if (!call_) return of_host_;
   if (!call_->references_) call_->references_ = std::make_unique<References>();
   return *call_->references_;
 }
@@ -153,7 +160,8 @@ void Context::add_reference(KXObject* handle, bool global) {
   OB_OBJECT_BASE* const target = object(handle);
   if (!target) return;
   auto& [value, count] = references(global)[token(handle)];
-  if (count++) return;
+  ++count;
+  if (count > 1) return;
   value = &new_value(Value::reference);
   value->take(node_of(target));
 }
@@ -162,11 +170,22 @@ void Context::add_reference(KXObject* handle, bool global) {
 void Context::remove_reference(KXObject* handle, bool global) {
   References& all = references(global);
   const auto found = all.find(token(handle));
-  if (found != all.end() && !--found->second.second) end_value(*all.extract(found).mapped().first);
+  if (found == all.end()) return;
+  auto& [value, count] = found->second;
+  --count;
+  if (count > 0) return;
+  Value& ended = *value;
+  all.erase(found);
+  end_value(ended);
 }
 
+// Each reference leaves the list before its object goes: the object's destructor may look for others.
 void Context::release(References& all) {
-  while (!all.empty()) end_value(*all.extract(all.begin()).mapped().first);
+  while (!all.empty()) {
+    Value& first = *all.begin()->second.first;
+    all.erase(all.begin());
+    end_value(first);
+  }
 }
 
 // ---- Calls
@@ -197,8 +216,10 @@ bool NativeCall::guarded(void (*foreign)(void*), void* argument) {
   try {
     const GuardedEnd end = run_guarded(s, foreign, argument);
     returned = end == GuardedEnd::returned;
-    if (!returned && mistake.empty())
-      mistake = end == GuardedEnd::stack_overflow ? u"it has used up its stack" : u"it has caused a processor fault";
+    if (!returned && mistake.empty()) {
+      const bool deep = end == GuardedEnd::stack_overflow;
+      mistake = deep ? u"it has used up its stack" : u"it has caused a processor fault";
+    }
   } catch (const abi::__forced_unwind&) {
     throw;  // the thread is being cancelled
   } catch (const std::exception& e) {
@@ -228,10 +249,14 @@ std::u16string wide_text(const char* text) {
 
 std::string multibyte_text(std::u16string_view text) {
   if (std::optional<std::string> bytes = to_ansi(text)) return *std::move(bytes);
+  // One character after the other, which may be a pair of surrogates.
   std::string bytes;
-  for (size_t i = 0, units; i < text.size(); i += units) {
-    units = (text[i] & 0xFC00) == 0xD800 && i + 1 < text.size() && (text[i + 1] & 0xFC00) == 0xDC00 ? 2 : 1;
-    bytes += to_ansi(text.substr(i, units)).value_or("?");
+  while (!text.empty()) {
+    const bool begins_pair = (text[0] & 0xFC00) == 0xD800;
+    const bool is_pair = begins_pair && text.size() > 1 && (text[1] & 0xFC00) == 0xDC00;
+    const size_t units = is_pair ? 2 : 1;
+    bytes += to_ansi(text.substr(0, units)).value_or("?");
+    text.remove_prefix(units);
   }
   return bytes;
 }

@@ -27,7 +27,7 @@ Handle* as(Token token) {
   return reinterpret_cast<Handle*>(token);
 }
 
-// A field of an object, a variable of a group, or an item of an array.
+// A field of an object, a variable of a group, or an item of an array: the handle of the whole, and the number in it.
 struct Part {
   Token whole = 0;
   uint32_t index = 0;
@@ -37,15 +37,17 @@ struct Part {
 // Where a value lies; good until a script runs.
 struct Place {
   OBDATA* node = nullptr;  // null: there is none
-  Value* value = nullptr;  // whose it is; else it is `part`
+  Value* value = nullptr;  // the value object through which it is reached; without one, `part` says where it lies
   Part part = {};
-  RefPackage* ref = nullptr;
+  RefPackage* ref = nullptr;  // when it is the caller's variable
   bool readonly = false;
   explicit operator bool() const { return node; }
 };
 
+// An argument, a result, or what an extension keeps of a script's values. Its class is the one that extensions know.
 class Value final : public IKX_Value {
  public:
+  // Who ends it. Without an owner it waits to be used again, and whoever still has it is refused.
   enum Owner : uint8_t { nobody, frame, list, extension, reference };
 
   explicit Value(Context& context) : context_(context) {}
@@ -63,6 +65,7 @@ class Value final : public IKX_Value {
 
   Place place();
   void take(OBDATA);  // in place of `own`, with its type; an object is held
+  // Numbers, which are most of the values, have nothing to be freed.
   void clear() {
     if (handle || ref || part.whole || ot_type_loc(own)) clear_slowly();
     owner = nobody;
@@ -89,7 +92,7 @@ class Value final : public IKX_Value {
 
  private:
   void clear_slowly();
-  bool is_plain() const { return owner && !ref && !part.whole; }
+  bool is_plain() const { return owner && !ref && !part.whole; }  // `own` is what it stands for
   int32_t set(std::optional<OBDATA>);
   template <uint16_t type, class T>
   T get_as();
@@ -142,12 +145,15 @@ struct NativeObject {
 
 // ---- Handles
 
+// The numbers that foreign code has for objects, values and their parts. Each says which entry of a table it means, and
+// for which use of that entry it was made: a handle whose object has gone finds nothing, also when another has its
+// place.
 class Handles {
  public:
   struct Entry {
     enum Kind : uint8_t { unused, an_object, a_part, a_value } kind = unused;
     Token token = 0;
-    OBDATA watcher;
+    OBDATA watcher;  // its object becomes null when that is destroyed
     NativeObject native;
     Part part;
     Value* value = nullptr;
@@ -157,7 +163,8 @@ class Handles {
   ~Handles();
   Entry* find(Token token) {
     Entry* const entry = at(number_of(token));
-    return entry && entry->token == token ? entry : nullptr;
+    if (!entry || entry->token != token) return nullptr;
+    return entry;
   }
   Entry* at(uint32_t number) { return number - 1 < entries_.size() ? &entries_[number - 1] : nullptr; }
   static uint32_t number_of(Token token) { return uint32_t(token) >> 2; }  // from 1
@@ -186,8 +193,8 @@ class Handles {
   std::unordered_map<const OB_OBJECT_BASE*, Token> objects_;
   std::unordered_map<Part, Token, HashPart> parts_;
   std::vector<NativeObject> orphans_;
-  size_t sweep_at_ = 64;
-  uint32_t generation_;
+  size_t sweep_at_ = 64;  // entries
+  uint32_t generation_;   // the upper half of the last token
 };
 
 // ---- Calls into extensions
@@ -227,6 +234,7 @@ class NativeCall {
 
 // ---- The session
 
+// The feature's state of one session, which nearly every function here gets first.
 class Context final : public FeatureState {
  public:
   explicit Context(ObThis*);
@@ -262,7 +270,8 @@ class Context final : public FeatureState {
   ValueList* list(const KXCallInfo*);
   NativeObject* native(const OB_OBJECT_BASE* object) {
     Handles::Entry* const entry = handles.at(object->underlying);
-    return entry && entry->watcher.object == object && entry->native.object ? &entry->native : nullptr;
+    if (!entry || entry->watcher.object != object || !entry->native.object) return nullptr;
+    return &entry->native;
   }
 
   // ---- Values and frames
@@ -276,7 +285,8 @@ class Context final : public FeatureState {
 
   int32_t push_frame();
   void pop_frame();
-  void renew_frame();
+  void renew_frame();  // its values end, and it stays
+  // A local reference ends with the call in which it was made, a global one with the session.
   void add_reference(KXObject*, bool global);
   void remove_reference(KXObject*, bool global);
   void settle();  // outside of all calls: an exception that is still pending ends the run

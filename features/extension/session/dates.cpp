@@ -7,19 +7,21 @@
 
 namespace kx::extension {
 
-int32_t set_date(Context& c, const void* handle, uint16_t type, int year, int month, int day, int hour, int minute,
-                 double second) {
-  const Place place = typed_place(c, handle, type);
-  if (!place || !(second >= 0 && second < 60)) return KXR_INVALID_ARGUMENT;
+int32_t set_date(Context& context, const void* handle, uint16_t type, int year, int month, int day, int hour,
+                 int minute, double second) {
+  const Place place = typed_place(context, handle, type);
+  const bool is_second = second >= 0 && second < 60;
+  if (!place || !is_second) return KXR_INVALID_ARGUMENT;
   // 15.000001 has no exact form, and must not lose its last microsecond.
   const int microseconds = std::min(999'999, int((second - std::floor(second)) * 1e6 + 1e-3));
   DateTime record;
   if (!datetime_set(record, year, month, day, hour, minute, int(second), microseconds)) return KXR_INVALID_ARGUMENT;
-  return store(c, place, node_date(c.s, record, place.node->type));
+  return store(context, place, node_date(context.s, record, place.node->type));
 }
 
-int32_t split_date(Context& c, const void* handle, const DateParts& parts) {
-  const Place place = typed_place(c, handle, type_datetime);
+// Extensions ask only for the parts that they need.
+int32_t split_date(Context& context, const void* handle, const DateParts& parts) {
+  const Place place = typed_place(context, handle, type_datetime);
   if (!place) return KXR_INVALID_ARGUMENT;
   const DateTime record = datetime_normal(date_of(*place.node));
   if (parts.year) *parts.year = int16_t(record.year + 1900);
@@ -31,20 +33,24 @@ int32_t split_date(Context& c, const void* handle, const DateParts& parts) {
   return KXR_OK;
 }
 
-std::optional<std::u16string> date_text(Context& c, const void* handle, uint16_t type) {
-  const ClassPlace functions = ob_find_class(c.s, c.s->typedef_group, ids::type::systemfunctions);
-  const KXId method = find_method(c, Context::handle(functions), u"string", false, u"SA", true);
+// What the script function string() makes of it.
+std::optional<std::u16string> date_text(Context& context, const void* handle, uint16_t type) {
+  const ClassPlace functions = ob_find_class(context.s, context.s->typedef_group, ids::type::systemfunctions);
+  const KXId method = find_method(context, Context::handle(functions), u"string", false, u"SA", true);
   KXCallInfo info;
-  if (!handle || init_call(c, Context::handle(functions), method, &info)) return {};
-  ValueList& list = *c.list(&info);
-  OB_OBJECT_BASE* const waiting = c.s->engine.pending_exception;  // its handler may want to tell the time
-  set_exception(c, nullptr);
+  if (!handle) return {};
+  if (init_call(context, Context::handle(functions), method, &info)) return {};
+  ValueList& list = *context.list(&info);
+
+  // No script runs while an exception is pending, but its handler may want to tell the time.
+  OB_OBJECT_BASE* const waiting = context.s->engine.pending_exception;
+  set_exception(context, nullptr);
+  int32_t status = store(context, list.values()[0]->place(), given_handle(context, handle, type));
+  if (status == KXR_OK) status = invoke(context, functions, nullptr, method, &list);
   std::optional<std::u16string> text;
-  if (!store(c, list.values()[0]->place(), given_handle(c, handle, type)) &&
-      !invoke(c, functions, nullptr, method, &list))
-    text = text_of(list.result.own);
-  if (waiting) set_exception(c, waiting);
-  free_call(c, &info);
+  if (status == KXR_OK) text = text_of(list.result.own);
+  if (waiting) set_exception(context, waiting);
+  free_call(context, &info);
   return text;
 }
 

@@ -1,4 +1,5 @@
-// What a host or extension has in its hands when its session has ended. Everything is refused.
+// What a host or extension has in its hands when its session has ended: in the same place in memory, an object that
+// refuses everything. So a late call gets an error, and doesn't crash.
 #include <deque>
 #include <mutex>
 
@@ -176,7 +177,7 @@ EndedPlaces& ended_places() {
 }  // namespace
 
 void* place_for_session() {
-  constexpr size_t resting = 10000;
+  constexpr size_t resting = 10000;  // 160 KB
   EndedPlaces& ended = ended_places();
   const std::lock_guard lock(ended.mutex);
   if (ended.all.size() < resting) return ::operator new(session_size);

@@ -10,8 +10,9 @@ namespace kx::extension {
 
 // Sessions begin far apart, so that one doesn't take the handles of another.
 Handles::Handles() {
-  static std::atomic<uint32_t> next{0};
-  generation_ = next += 0x9E3779B9;
+  constexpr uint32_t distance = 0x9E3779B9;  // multiples of it are spread evenly over all numbers
+  static std::atomic<uint32_t> last{0};
+  generation_ = last.fetch_add(distance) + distance;
 }
 
 Handles::~Handles() {
@@ -24,10 +25,12 @@ Handles::Entry& Handles::add(Entry::Kind kind) {
     entries_.emplace_back();
     unused_.push_back(uint32_t(entries_.size()));
   }
-  Entry& entry = *at(unused_.back());
-  entry.kind = kind;
-  entry.token = Token(++generation_) << 32 | unused_.back() << 2 | tag_entry;
+  const uint32_t number = unused_.back();
   unused_.pop_back();
+  ++generation_;
+  Entry& entry = *at(number);
+  entry.kind = kind;
+  entry.token = Token(generation_) << 32 | number << 2 | tag_entry;
   return entry;
 }
 
@@ -38,8 +41,12 @@ void Handles::drop(Entry& entry) {
 }
 
 Handles::Entry& Handles::of(OB_OBJECT_BASE& object) {
-  if (const auto known = objects_.find(&object); known != objects_.end())
-    if (Entry* entry = find(known->second); entry && entry->watcher.object) return *entry;
+  const auto known = objects_.find(&object);
+  if (known != objects_.end()) {
+    // An earlier object may have had the same address.
+    Entry* const entry = find(known->second);
+    if (entry && entry->watcher.object) return *entry;
+  }
   Entry& entry = add(Entry::an_object);
   ob_watch_object(entry.watcher, object);
   objects_[&object] = entry.token;
@@ -50,21 +57,28 @@ Token Handles::of(const Part& part) {
   if (const auto known = parts_.find(part); known != parts_.end()) return known->second;
   Entry& entry = add(Entry::a_part);
   entry.part = part;
-  return parts_[part] = entry.token;
+  parts_[part] = entry.token;
+  return entry.token;
 }
 
 Token Handles::of(Value& value) {
   if (value.handle) return value.handle;
   Entry& entry = add(Entry::a_value);
   entry.value = &value;
-  return value.handle = entry.token;
+  value.handle = entry.token;
+  return entry.token;
 }
 
 bool Handles::exists(Token token) {
   const Entry* entry = find(token);
-  for (; entry && entry->kind == Entry::a_part; entry = find(token)) token = entry->part.whole;
+  // A part exists as long as its whole, which may be a part itself.
+  while (entry && entry->kind == Entry::a_part) {
+    token = entry->part.whole;
+    entry = find(token);
+  }
   if (!entry) return (token & tag_mask) == tag_group;
-  return entry->kind != Entry::an_object || entry->watcher.object || entry->native.calls;
+  if (entry->kind != Entry::an_object) return true;
+  return entry->watcher.object || entry->native.calls;
 }
 
 // Nobody tells the table that an object has died. It looks when it has become twice as large.
@@ -77,16 +91,21 @@ void Handles::sweep() {
 }
 
 std::vector<NativeObject> Handles::take_orphans(bool all) {
-  if (all)
-    for (Entry& entry : entries_)
-      if (entry.native.object) orphans_.push_back(std::exchange(entry.native, {}));
+  if (all) {
+    for (Entry& entry : entries_) {
+      if (!entry.native.object) continue;
+      orphans_.push_back(entry.native);
+      entry.native = {};
+    }
+  }
   return std::exchange(orphans_, {});
 }
 
 // ---- For the session
 
 KXGroup* Context::handle(const OB_GROUP_DATA* group) {
-  return group ? as<KXGroup>(Token(group->id) << 32 | Handles::tag_group) : nullptr;
+  if (!group) return nullptr;
+  return as<KXGroup>(Token(group->id) << 32 | Handles::tag_group);
 }
 
 KXClass* Context::handle(const ClassPlace& type) {
@@ -103,38 +122,43 @@ OB_OBJECT_BASE* Context::object(KXObject* handle) {
 }
 
 OB_GROUP_DATA* Context::group(KXGroup* handle) {
-  const Token t = token(handle);
-  OB_GROUP_DATA* const found =
-      uint32_t(t) == Handles::tag_group && !(t >> 48) ? ob_group_data_srch(s, uint16_t(t >> 32)) : nullptr;
+  const Token number = token(handle);
+  const bool is_group = uint32_t(number) == Handles::tag_group && number >> 48 == 0;
+  OB_GROUP_DATA* const found = is_group ? ob_group_data_srch(s, uint16_t(number >> 32)) : nullptr;
   if (!found && handle) refuse(u"it has used a group that doesn't exist");
   return found;
 }
 
 ClassPlace Context::type(KXClass* handle) {
-  const Token t = token(handle);
-  const ClassPlace found = uint32_t(t) == Handles::tag_class ? ob_find_class(s, OB_CLASS_HNDL(t >> 32)) : ClassPlace();
+  const Token number = token(handle);
+  const bool is_class = uint32_t(number) == Handles::tag_class;
+  const ClassPlace found = is_class ? ob_find_class(s, OB_CLASS_HNDL(number >> 32)) : ClassPlace();
   if (found.is_object()) return found;
   if (handle) refuse(u"it has used a class that doesn't exist");
   return {};
 }
 
-Place Context::place(Token t) {
-  const Handles::Entry* const entry = handles.find(t);
+Place Context::place(Token handle) {
+  const Handles::Entry* const entry = handles.find(handle);
   Place found;
   if (entry && entry->value) found = entry->value->place();
   else if (entry && entry->kind == Handles::Entry::a_part) found = place(Part(entry->part));
-  if (!found && t) refuse(u"it has used a value that doesn't exist");
+  if (!found && handle) refuse(u"it has used a value that doesn't exist");
   return found;
 }
 
 Place Context::place(const Part& part) {
+  // A variable of a group.
   if ((part.whole & Handles::tag_mask) == Handles::tag_group) {
     const uint16_t group = uint16_t(part.whole >> 32);
     OBDATA* const variable = ob_shared_lv(s, group, uint16_t(part.index));
-    return {variable && s->group_table[group].shared[part.index].in_use() ? variable : nullptr, nullptr, part};
+    const bool exists = variable && s->group_table[group].shared[part.index].in_use();
+    return {exists ? variable : nullptr, nullptr, part};
   }
+  // A field of an object.
   const Handles::Entry* const entry = handles.find(part.whole);
   if (entry && entry->watcher.object) return {entry->watcher.object->getFieldRef(part.index), nullptr, part};
+  // An item of an array.
   const Place whole = place(part.whole);
   ScriptArray* const array = whole && whole.node->is_array() ? whole.node->array : nullptr;
   if (!array || part.index >= array->count) return {};
@@ -142,7 +166,10 @@ Place Context::place(const Part& part) {
 }
 
 Value* Context::value(IKX_Value* given) {
-  if (all_values_.contains(given) && static_cast<Value*>(given)->owner) return static_cast<Value*>(given);
+  if (all_values_.contains(given)) {
+    Value* const value = static_cast<Value*>(given);
+    if (value->owner) return value;
+  }
   if (given) refuse(u"it has used a value that doesn't exist");
   return nullptr;
 }

@@ -13,14 +13,16 @@ constexpr char16_t other_type[] = u"it has read a value as one of another type";
 bool is_date(uint16_t type) { return type >= type_date && type <= type_datetime; }
 
 // The three kinds of dates are one record, which extensions may take for each other.
-bool has_type(const OBDATA& n, uint16_t type) {
-  if (type == code::Array || n.is_array()) return type == code::Array && n.is_array();
-  if (type == code::Object) return n.is_object();
-  return n.type == type || (is_date(type) && is_date(n.type));
+bool has_type(const OBDATA& value, uint16_t type) {
+  if (type == code::Array) return value.is_array();
+  if (value.is_array()) return false;
+  if (type == code::Object) return value.is_object();
+  if (is_date(type)) return is_date(value.type);
+  return value.type == type;
 }
 
-DateTime date_as(const OBDATA& n, uint16_t type) {
-  DateTime record = date_of(n);
+DateTime date_as(const OBDATA& value, uint16_t type) {
+  DateTime record = date_of(value);
   if (type == type_date) record.hour = DateTime::no_time;
   if (type == type_time) record.year = DateTime::no_date;
   return datetime_normal(record);
@@ -43,43 +45,46 @@ bool reshape(ObThis* s, const OBDATA& target, OBDATA& value) {
   return value.array;
 }
 
+// Whether a value of any type can be stored there. What a caller has lent may be declared more widely than its value.
 bool takes_any(const Place& place) {
-  return is_declared_any(*place.node) || (place.ref && place.ref->type == type_any && !(place.ref->flags & flag_array));
+  if (is_declared_any(*place.node)) return true;
+  return place.ref && place.ref->type == type_any && !(place.ref->flags & flag_array);
 }
 
 }  // namespace
 
 // ---- Reading
 
-Place typed_place(Context& c, const void* handle, uint16_t type) {
-  const Place place = c.place(token(handle));
+Place typed_place(Context& context, const void* handle, uint16_t type) {
+  const Place place = context.place(token(handle));
   if (!place || has_type(*place.node, type)) return place;
-  c.refuse(other_type);
+  context.refuse(other_type);
   return {};
 }
 
-Token read_handle(Context& c, const Place& place, uint16_t type) {
+Token read_handle(Context& context, const Place& place, uint16_t type) {
   if (!has_type(*place.node, type)) {
-    if (place.node->type != type_any || place.node->is_array()) c.refuse(other_type);
+    if (place.node->type != type_any || place.node->is_array()) context.refuse(other_type);
     return 0;
   }
-  if (type == code::Object) return token(c.handle(place.node->object));
-  return c.handle(place);
+  if (type == code::Object) return token(context.handle(place.node->object));
+  return context.handle(place);
 }
 
-int64_t read_whole(Context& c, const OBDATA& n) {
-  if (!n.is_array() && is_numeric(n.type)) return ot_get_longlong_value(n);
-  if (ot_type_loc(n)) {
-    c.refuse(other_type);
+int64_t read_whole(Context& context, const OBDATA& value) {
+  if (!value.is_array() && is_numeric(value.type)) return ot_get_longlong_value(value);
+  const bool is_elsewhere = ot_type_loc(value);  // a text, an object and so on, of which the node has the address
+  if (is_elsewhere) {
+    context.refuse(other_type);
     return 0;
   }
-  if (n.type == type_character) return uint16_t(n.u);
-  return int16_t(n.u);
+  if (value.type == type_character) return uint16_t(value.u);
+  return int16_t(value.u);
 }
 
-double read_real(Context& c, const OBDATA& n) {
-  if (n.is_array() || !is_numeric(n.type)) return double(read_whole(c, n));
-  return ot_get_double_value(n);
+double read_real(Context& context, const OBDATA& value) {
+  if (value.is_array() || !is_numeric(value.type)) return double(read_whole(context, value));
+  return ot_get_double_value(value);
 }
 
 // ---- Writing
@@ -89,138 +94,149 @@ OBDATA node_of(OB_OBJECT_BASE* object) {
   return type ? node_object(object, type->id, type->group->id) : node_object(object, code::Object, no_group);
 }
 
-std::optional<OBDATA> given_handle(Context& c, const void* handle, uint16_t type) {
+std::optional<OBDATA> given_handle(Context& context, const void* handle, uint16_t type) {
+  // No handle at all is a null value.
   if (!handle) {
     OBDATA null = type == code::Array ? node_array(nullptr, type_any) : node_null(type);
     null.flags |= flag_null;
     return null;
   }
   if (type == code::Object) {
-    OB_OBJECT_BASE* const object = c.object(as<KXObject>(token(handle)));
+    OB_OBJECT_BASE* const object = context.object(as<KXObject>(token(handle)));
     if (!object) return {};
     return node_of(object);
   }
-  const Place place = typed_place(c, handle, type);
+  const Place place = typed_place(context, handle, type);
   if (!place) return {};
   OBDATA value = node_borrowed(*place.node);
   value.flags &= uint16_t(~(flag_any | mode_mask));
-  if (!is_date(type) || value.type == type) return value;
+  const bool is_other_date = is_date(type) && value.type != type;
+  if (!is_other_date) return value;
   if (value.is_null()) return node_null(type);
-  return node_date(c.s, date_as(value, type), type);
+  return node_date(context.s, date_as(value, type), type);
 }
 
-void drop(Context& c, OBDATA value) {
-  if (!value.is_object()) ot_free_out_node(c.s, value);
+void drop(Context& context, OBDATA value) {
+  if (!value.is_object()) ot_free_out_node(context.s, value);
 }
 
-bool fits(Context& c, const OBDATA& target, const OBDATA& value) {
+bool fits(Context& context, const OBDATA& target, const OBDATA& value) {
   if (is_declared_any(target)) return true;
   if (target.is_array() != value.is_array()) return false;
-  if (target.is_array()) return !ot_check_types(c.s, DeclaredType(target), DeclaredType(value));
+  if (target.is_array()) return !ot_check_types(context.s, DeclaredType(target), DeclaredType(value));
   if (target.is_enumerated() && !value.is_class()) return value.type == type_long || value.type == type_integer;
-  if (!target.is_object()) return ot_is_same_type(c.s, DeclaredType(target), DeclaredType(value));
+  if (!target.is_object()) return ot_is_same_type(context.s, DeclaredType(target), DeclaredType(value));
   if (!value.is_object()) return false;
-  return !value.object || object_is_a(c.s, value.object, class_handle(target.group, target.type));
+  return !value.object || object_is_a(context.s, value.object, class_handle(target.group, target.type));
 }
 
-int32_t store(Context& c, const Place& place, std::optional<OBDATA> given) {
+int32_t store(Context& context, const Place& place, std::optional<OBDATA> given) {
   if (!given) return KXR_INVALID_ARGUMENT;
   OBDATA value = *given;
   if (!place) {
-    drop(c, value);
+    drop(context, value);
     return KXR_INVALID_ARGUMENT;
   }
   OBDATA& target = *place.node;
-  const bool any = takes_any(place);
-  if (!any && !fits(c, target, value)) {
-    drop(c, value);
+  const bool typed = !takes_any(place);
+  if (typed && !fits(context, target, value)) {
+    drop(context, value);
     return KXR_TYPE_MISMATCH;
   }
   if (place.readonly) {
-    drop(c, value);
+    drop(context, value);
     return KXR_READ_ONLY;
   }
-  if (!any && value.is_null()) return store_null(c, place);
+  if (typed && value.is_null()) return store_null(context, place);
   if (value.is_array() && !value.array) value = node_null(type_any);
 
-  const WatchedPlace watched(c.s, target);  // constructors of structures may run
-  const bool waits = c.s->engine.pending_exception;
-  if (!any && target.is_array() && !reshape(c.s, target, value)) {
-    if (!waits) set_exception(c, nullptr);  // the answer says it
+  // An array of structures may get new items, whose constructors are scripts.
+  const WatchedPlace watched(context.s, target);
+  const bool had_exception = context.s->engine.pending_exception;
+  if (typed && target.is_array() && !reshape(context.s, target, value)) {
+    if (!had_exception) set_exception(context, nullptr);  // the answer says it
     return KXR_TYPE_MISMATCH;
   }
   if (!watched.exists()) {
-    drop(c, value);
+    drop(context, value);
     return KXR_INVALID_ARGUMENT;
   }
-  if (!any && !target.is_array() && target.is_enumerated())
+
+  if (typed && !target.is_array() && target.is_enumerated())
     value = node_enumerated(uint16_t(value.u), target.type, target.group);
+  // Each variable has a structure of its own.
   const bool is_structure = value.is_object() && value.object && ob_is_rtinst_autoinstantiate(*value.object);
   if (is_structure && value.object != target.object) {
-    value.object = ob_copy_rtinst(c.s, value.object);
+    value.object = ob_copy_rtinst(context.s, value.object);
     value.flags |= flag_autoinstantiate;
   }
-  if (place.ref) ot_assign_ref_any(c.s, place.ref, value);
-  else ot_set_lvalue(c.s, target, value);
+  if (place.ref) ot_assign_ref_any(context.s, place.ref, value);
+  else ot_set_lvalue(context.s, target, value);
   return KXR_OK;
 }
 
-// Scripts take for granted that an array variable has its array, and a structure its fields: those begin anew.
-int32_t store_null(Context& c, const Place& place) {
+// Scripts take for granted that an array variable has its array, and a structure its fields. Such a variable doesn't
+// become null, but begins anew.
+int32_t store_null(Context& context, const Place& place) {
   if (!place) return KXR_INVALID_ARGUMENT;
   if (place.readonly) return KXR_READ_ONLY;
   OBDATA& target = *place.node;
-  const bool any = takes_any(place);
-  const bool lasting = !any && (target.is_array() || (target.is_object() && target.flags & flag_autoinstantiate));
+  const bool lasting = !takes_any(place) && (target.is_array() || is_structure(target));
   if (lasting && target.is_array() && target.array) {
     const ScriptArray& old = *target.array;
     const ArrayBounds bounds{.unbounded = bool(old.unbounded), .bounds = {old.bounds().begin(), old.bounds().end()}};
-    return store(c, place, ob_init_array(c.s, bounds, old.item_class()));
+    return store(context, place, ob_init_array(context.s, bounds, old.item_class()));
   }
   if (lasting && target.is_object() && target.object) {
-    const WatchedPlace watched(c.s, target);  // the constructor may be a script
-    OB_OBJECT_BASE* const fresh = ob_create_object(c.s, class_handle(target.group, target.type));
-    c.framed(fresh);
+    const WatchedPlace watched(context.s, target);  // the constructor may be a script
+    OB_OBJECT_BASE* const fresh = ob_create_object(context.s, class_handle(target.group, target.type));
+    context.framed(fresh);
     if (!fresh || !watched.exists()) return KXR_INVALID_ARGUMENT;
-    return store(c, place, node_of(fresh));
+    return store(context, place, node_of(fresh));
   }
+
   OBDATA null = node_null(target.is_array() ? uint16_t(type_any) : target.type, target.group);
   if (target.is_enumerated()) null.flags = flags_enumerated | flag_null;
   if (lasting) target.flags |= flag_null;
-  else if (place.ref) ot_assign_ref_any(c.s, place.ref, null);
-  else ot_set_lvalue(c.s, target, null);
+  else if (place.ref) ot_assign_ref_any(context.s, place.ref, null);
+  else ot_set_lvalue(context.s, target, null);
   return KXR_OK;
 }
 
-IKX_Value* acquire(Context& c, const Place& place) {
+IKX_Value* acquire(Context& context, const Place& place) {
   if (!place) return nullptr;
-  Value& value = c.new_value(Value::extension);
+  Value& value = context.new_value(Value::extension);
   OBDATA& source = *place.node;
+  // What belongs to a script stays there, and the extension gets a copy.
   const bool movable = place.value && &source == &place.value->own && !place.readonly;
-  if (movable && source.is_array()) value.take(std::exchange(source, node_array(nullptr, source.type, source.group)));
-  else value.take(node_borrowed(source));
+  if (movable && source.is_array()) {
+    const OBDATA array = source;
+    source = node_array(nullptr, array.type, array.group);
+    value.take(array);
+  } else {
+    value.take(node_borrowed(source));
+  }
   value.own.flags |= flag_any;
-  // What belongs to a script stays there; the extension has a copy of it.
-  if (movable && ot_type_loc(source)) ot_free_out_node(c.s, source);
+  if (movable && ot_type_loc(source)) ot_free_out_node(context.s, source);
   return &value;
 }
 
-void copy_value(Context& c, const Place& to, const Place& from) {
+void copy_value(Context& context, const Place& to, const Place& from) {
   if (!to || !from || to.node == from.node) return;
   OBDATA value = node_borrowed(*from.node);
   value.flags &= uint16_t(~(flag_any | mode_mask));
   const bool plain_null = value.is_null() && !takes_any(to);
-  const int32_t status = plain_null ? store_null(c, to) : store(c, to, value);
-  if (status == KXR_READ_ONLY) c.refuse(u"it has written to a readonly argument");
-  else if (status != KXR_OK) c.refuse(u"it has stored a value of another type");
+  const int32_t status = plain_null ? store_null(context, to) : store(context, to, value);
+  if (status == KXR_READ_ONLY) context.refuse(u"it has written to a readonly argument");
+  else if (status != KXR_OK) context.refuse(u"it has stored a value of another type");
 }
 
-IKX_Value* value_over(Context& c, const Place& place, KXBool* null) {
+IKX_Value* value_over(Context& context, const Place& place, KXBool* null) {
   const bool any = place && is_declared_any(*place.node);
   if (null) *null = !any || place.node->is_null();
   if (!any) return nullptr;
   if (place.value) return place.value;
-  Value& value = c.new_value(Value::frame);
+  Value& value = context.new_value(Value::frame);
   value.part = place.part;
   return &value;
 }
@@ -248,46 +264,52 @@ void Value::take(OBDATA value) {
   ot_free_out_node(context_.s, own);
   own = kept.value;
   own.flags &= uint16_t(~(flag_any | mode_mask));
-  if (own.is_class() && !own.is_array() && !own.is_enumerated() && own.object) own.object->addHolder(&own, true, true);
+  const bool is_object = own.is_class() && !own.is_array() && !own.is_enumerated();
+  if (is_object && own.object) own.object->addHolder(&own, true, true);
 }
 
 void Value::clear_slowly() {
-  if (handle) context_.handles.drop(*context_.handles.find(std::exchange(handle, 0)));
+  if (handle) {
+    context_.handles.drop(*context_.handles.find(handle));
+    handle = 0;
+  }
   ref = nullptr;
   part = {};
   ot_free_out_node(context_.s, own);
   own = node_null(type_any);
 }
 
+// The class of the object that is there now, which may be a descendant of the declared one.
 KXClass* Value::GetClass() {
-  const OBDATA* const n = place().node;
-  if (!n || !n->is_class()) return nullptr;
-  const OBDATA typed = n->is_object() && n->object ? node_of(n->object) : *n;
+  const OBDATA* const value = place().node;
+  if (!value || !value->is_class()) return nullptr;
+  const bool has_object = value->is_object() && value->object;
+  const OBDATA typed = has_object ? node_of(value->object) : *value;
   return Context::handle(ob_find_class(context_.s, class_handle(typed.group, typed.type)));
 }
 
 uint16_t Value::GetType() {
-  const OBDATA* const n = place().node;
-  return n ? n->type : uint16_t(type_void);
+  const OBDATA* const value = place().node;
+  return value ? value->type : uint16_t(type_void);
 }
 
 KXBool Value::IsArray() {
-  const OBDATA* const n = place().node;
-  return n && n->is_array();
+  const OBDATA* const value = place().node;
+  return value && value->is_array();
 }
 
 KXBool Value::IsObject() { return GetType() >= first_class_type && !IsEnum(); }
 
 KXBool Value::IsEnum() {
-  const OBDATA* const n = place().node;
-  if (!n) return false;
-  const OBDATA& item = n->is_array() && n->array ? n->array->empty : *n;
-  return item.is_enumerated();
+  const OBDATA* const value = place().node;
+  if (!value) return false;
+  if (value->is_array() && value->array) return value->array->empty.is_enumerated();
+  return value->is_enumerated();
 }
 
 KXBool Value::IsNull() {
-  const OBDATA* const n = place().node;
-  return !n || n->is_null();
+  const OBDATA* const value = place().node;
+  return !value || value->is_null();
 }
 
 int32_t Value::SetToNull() { return store_null(context_, place()); }
@@ -297,7 +319,8 @@ int32_t Value::set(std::optional<OBDATA> value) {
   if (value && is_plain() && own.flags & flag_any) {
     OBDATA typed = own;
     typed.flags &= uint16_t(~flag_any);
-    if (!(typed.is_object() && value->is_object()) && !fits(context_, typed, *value)) {
+    const bool both_objects = typed.is_object() && value->is_object();
+    if (!both_objects && !fits(context_, typed, *value)) {
       drop(context_, *value);
       return KXR_TYPE_MISMATCH;
     }
@@ -313,8 +336,10 @@ int32_t Value::SetStringText(const char16_t* text) {
 // Numbers that have the type already are the common case, and take the short way.
 template <uint16_t type, class T>
 T Value::get_as() {
-  if constexpr (std::is_integral_v<T>)
-    if (is_plain() && own.type == type && !(own.flags & (flag_null | flag_array))) return T(own.u);
+  if constexpr (std::is_integral_v<T>) {
+    const bool has_number = own.type == type && !(own.flags & (flag_null | flag_array));
+    if (is_plain() && has_number) return T(own.u);
+  }
   const Place where = place();
   if (where && where.node->is_null()) return T();
   return read<T>(context_, where, type);

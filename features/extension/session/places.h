@@ -21,17 +21,21 @@ Token read_handle(Context&, const Place&, uint16_t type);
 int64_t read_whole(Context&, const OBDATA&);
 double read_real(Context&, const OBDATA&);
 
-// A null string or blob has a handle all the same, through which it gets a value.
+// The value of a place as T, or T's zero when the value is null; `null` tells the two apart.
 template <class T>
-T read(Context& c, const Place& place, uint16_t type, KXBool* null = nullptr) {
-  constexpr bool has_text = std::is_same_v<T, KXString*> || std::is_same_v<T, KXBlob*>;
+T read(Context& context, const Place& place, uint16_t type, KXBool* null = nullptr) {
   const bool absent = !place || place.node->is_null();
   if (null) *null = absent;
-  if (absent && !(has_text && place && place.node->type == type && !place.node->is_array())) return T();
-  if constexpr (std::is_pointer_v<T>) return reinterpret_cast<T>(read_handle(c, place, type));
-  else if constexpr (std::is_floating_point_v<T>) return T(read_real(c, *place.node));
-  else if (place.node->type == type && !place.node->is_array()) return T(place.node->u);
-  else return T(read_whole(c, *place.node));
+  const bool has_type = place && place.node->type == type && !place.node->is_array();
+  // A null string or blob has a handle all the same, through which it gets a value.
+  constexpr bool has_text = std::is_same_v<T, KXString*> || std::is_same_v<T, KXBlob*>;
+  const bool can_be_given = has_text && has_type;
+  if (absent && !can_be_given) return T();
+
+  if constexpr (std::is_pointer_v<T>) return reinterpret_cast<T>(read_handle(context, place, type));
+  else if constexpr (std::is_floating_point_v<T>) return T(read_real(context, *place.node));
+  else if (has_type) return T(place.node->u);
+  else return T(read_whole(context, *place.node));
 }
 
 // What a setter was given, to be handed to `store` at once. Nothing for a stale handle; a null one is a null value.
@@ -46,20 +50,24 @@ OBDATA number_node(T value, uint16_t type) {
 }
 
 template <class T>
-std::optional<OBDATA> given(Context& c, T value, uint16_t type) {
+std::optional<OBDATA> given(Context& context, T value, uint16_t type) {
   if constexpr (std::is_same_v<T, const char16_t*> || std::is_same_v<T, const char*>)
-    return value ? node_string(c.s, wide_text(value)) : node_null(type_string);
-  else if constexpr (std::is_pointer_v<T>) return given_handle(c, value, type);
+    return value ? node_string(context.s, wide_text(value)) : node_null(type_string);
+  else if constexpr (std::is_pointer_v<T>) return given_handle(context, value, type);
   else return number_node(value, type);
 }
 
-// These take the value over, and answer a KXResult. Nothing is converted, but a number may become an enumerated value.
+// Both take the value over, and answer a KXResult. Nothing is converted, but a number may become an enumerated value.
 int32_t store(Context&, const Place&, std::optional<OBDATA>);
 int32_t store_null(Context&, const Place&);
 bool fits(Context&, const OBDATA& target, const OBDATA& value);
 void drop(Context&, OBDATA);  // a value that isn't stored after all
 
-inline bool is_declared_any(const OBDATA& n) { return n.flags & flag_any || (n.type == type_any && !n.is_array()); }
+// Whether the variable is of type any, whatever is in it now.
+inline bool is_declared_any(const OBDATA& variable) {
+  if (variable.flags & flag_any) return true;
+  return variable.type == type_any && !variable.is_array();
+}
 inline Place place_of(Value* value) { return value ? value->place() : Place(); }
 
 // Moves a value out of its place, to the extension.

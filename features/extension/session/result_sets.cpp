@@ -16,33 +16,47 @@ void deliver(IKX_ItemDataReceiver& to, const T& value, uint32_t size = sizeof(T)
   to.SetData(size, &value);
 }
 
+// In the column's own form.
+void deliver_number(IKX_ItemDataReceiver& to, uint16_t type, double number) {
+  if (type == type_double) return deliver(to, number);
+  if (type == type_real) return deliver(to, float(number));
+  const auto whole = uint32_t(ot_get_longlong_value(node_double(number)));
+  const bool is_short = type == type_integer || type == type_uint;
+  deliver(to, whole, is_short ? 2 : 4);  // of which the lower bytes come first
+}
+
+void deliver_date(IKX_ItemDataReceiver& to, uint16_t type, const DateTime& given) {
+  const DateTime record = datetime_normal(given);
+  const KXItemDateTime both{{uint16_t(record.year + 1900), uint16_t(record.month + 1), record.day, 0},
+                            {record.hour, record.minute, record.second, 0, record.microseconds}};
+  if (type == type_date) deliver(to, both.date);
+  else if (type == type_time) deliver(to, both.time);
+  else deliver(to, both);
+}
+
+// Texts and decimals go as texts, whose size is in characters. False for a cell that has no form for extensions.
 bool deliver_cell(IKX_ItemDataReceiver& to, uint16_t type, const ResultCell& cell) {
+  std::u16string text;
   if (std::holds_alternative<std::monostate>(cell)) {
     to.SetNull();
     return true;
   }
-  if (const double* number = std::get_if<double>(&cell)) {
-    const auto whole = uint32_t(ot_get_longlong_value(node_double(*number)));
-    if (type == type_double) deliver(to, *number);
-    else if (type == type_real) deliver(to, float(*number));
-    else deliver(to, whole, type == type_integer || type == type_uint ? 2 : 4);
-  } else if (const DateTime* record = std::get_if<DateTime>(&cell)) {
-    const DateTime d = datetime_normal(*record);
-    const KXItemDateTime both{{uint16_t(d.year + 1900), uint16_t(d.month + 1), d.day, 0},
-                              {d.hour, d.minute, d.second, 0, d.microseconds}};
-    if (type == type_date) deliver(to, both.date);
-    else if (type == type_time) deliver(to, both.time);
-    else deliver(to, both);
-  } else if (type != type_blob) {
-    const Decimal* const decimal = std::get_if<Decimal>(&cell);
-    const std::u16string* const plain = std::get_if<std::u16string>(&cell);
-    if (!decimal && !plain) return false;
-    const std::u16string text = decimal ? dec_to_string(*decimal) : *plain;
-    to.SetData(uint32_t(text.size() + 1), text.c_str());
+  if (const double* const number = std::get_if<double>(&cell)) {
+    deliver_number(to, type, *number);
+    return true;
   }
+  if (const DateTime* const record = std::get_if<DateTime>(&cell)) {
+    deliver_date(to, type, *record);
+    return true;
+  }
+  if (const Decimal* const decimal = std::get_if<Decimal>(&cell)) text = dec_to_string(*decimal);
+  else if (const std::u16string* const plain = std::get_if<std::u16string>(&cell)) text = *plain;
+  else return false;
+  to.SetData(uint32_t(text.size() + 1), text.c_str());
   return true;
 }
 
+// What an extension gets for a result set of the machine.
 class CKX_ResultSetAccessor final : public IKX_ResultSetAccessor {
  public:
   explicit CKX_ResultSetAccessor(std::shared_ptr<IKX_NativeResultSet> rows) : rows_(std::move(rows)) {
@@ -65,8 +79,9 @@ class CKX_ResultSetAccessor final : public IKX_ResultSetAccessor {
 
   bool GetItemData(uint32_t row, uint32_t column, IKX_ItemDataReceiver* receiver) override {
     const uint16_t type = column - 1 < columns_.size() ? columns_[column - 1].type : uint16_t(type_void);
-    if (!receiver || type == type_void || type == type_any || type > type_datetime) return false;
-    if (type == type_blob) return true;
+    const bool has_form = type != type_void && type != type_any && type <= type_datetime;
+    if (!receiver || !has_form) return false;
+    if (type == type_blob) return true;  // blobs aren't delivered
     const std::optional<ResultCell> cell = rows_->GetItem(row, column);
     return cell && deliver_cell(*receiver, type, *cell);
   }
@@ -119,27 +134,30 @@ class Receiver final : public IKX_ItemDataReceiver {
  private:
   template <class T>
   bool get(T& value) const {
-    return size_ == sizeof value && std::memcpy(&value, data_, sizeof value);
+    if (size_ != sizeof value) return false;
+    std::memcpy(&value, data_, sizeof value);
+    return true;
   }
   template <class T>
   void number() {
-    if (T value; get(value)) cell = double(value);
+    T value;
+    if (get(value)) cell = double(value);
   }
   std::u16string text() const {
     const auto* const first = static_cast<const char16_t*>(data_);
     return std::u16string(first, std::find(first, first + size_, 0));
   }
   void date() {
-    KXItemDateTime d{{1900, 1, 1, 0}, {}};
+    KXItemDateTime both{{1900, 1, 1, 0}, {}};
+    bool has_size = false;
+    if (type_ == type_date) has_size = get(both.date);
+    else if (type_ == type_time) has_size = get(both.time);
+    else has_size = get(both);
+    if (!has_size) return;
+    const auto& [day, time] = both;
     DateTime record;
-    const auto read = [&] {
-      if (type_ == type_date) return get(d.date);
-      if (type_ == type_time) return get(d.time);
-      return get(d);
-    };
-    if (!read()) return;
-    const bool exists = datetime_set(record, d.date.year, d.date.month, d.date.day, d.time.hour, d.time.minute,
-                                     d.time.second, int(d.time.microseconds));
+    const bool exists =
+        datetime_set(record, day.year, day.month, day.day, time.hour, time.minute, time.second, int(time.microseconds));
     if (!exists) return;
     if (type_ == type_time) record.year = DateTime::no_date;
     cell = record;
@@ -150,7 +168,8 @@ class Receiver final : public IKX_ItemDataReceiver {
   const void* data_ = nullptr;
 };
 
-// The rows can outlive the session, so its module stays for them, and they are read without a call of the session.
+// An extension's rows for the machine. They can outlive the session, so the module stays for them, and they are read
+// without a call of the session.
 class CKX_AccessorResultSet final : public IKX_NativeResultSet {
  public:
   explicit CKX_AccessorResultSet(IKX_ResultSetAccessor& source)
@@ -181,11 +200,12 @@ class CKX_AccessorResultSet final : public IKX_NativeResultSet {
   }
   std::optional<ResultCell> GetItem(uint32_t row, uint32_t column) override {
     if (column - 1 >= columns_.size()) return {};
-    Receiver receiver(columns_[column - 1].type);
+    const uint16_t type = columns_[column - 1].type;
+    Receiver receiver(type);
     bool delivered = false;
     run_without_session([&] { delivered = source_.GetItemData(row, column, &receiver); });
     if (!delivered) return {};
-    if (!receiver.cell && columns_[column - 1].type == type_blob) return ResultCell();
+    if (!receiver.cell && type == type_blob) return ResultCell();  // null: not everybody delivers blobs
     return std::move(receiver.cell);
   }
 
@@ -197,14 +217,14 @@ class CKX_AccessorResultSet final : public IKX_NativeResultSet {
 
 }  // namespace
 
-KXObject* create_result_set(Context& c, IKX_ResultSetAccessor* source) {
+KXObject* create_result_set(Context& context, IKX_ResultSetAccessor* source) {
   if (!source) return nullptr;
-  return c.framed(kx::create_result_set(c.s, std::make_shared<CKX_AccessorResultSet>(*source)));
+  return context.framed(kx::create_result_set(context.s, std::make_shared<CKX_AccessorResultSet>(*source)));
 }
 
-IKX_ResultSetAccessor* open_result_set(Context& c, KXObject* handle) {
-  OB_OBJECT_BASE* const object = c.object(handle);
-  std::shared_ptr<IKX_NativeResultSet> rows = object ? result_set_of(c.s, object) : nullptr;
+IKX_ResultSetAccessor* open_result_set(Context& context, KXObject* handle) {
+  OB_OBJECT_BASE* const object = context.object(handle);
+  std::shared_ptr<IKX_NativeResultSet> rows = object ? result_set_of(context.s, object) : nullptr;
   if (!rows) return nullptr;
   return new CKX_ResultSetAccessor(std::move(rows));
 }

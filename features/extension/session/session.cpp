@@ -13,10 +13,12 @@ template <class Char>
 class CKX_Session final : public KXSessionOf<Char> {
  public:
   explicit CKX_Session(Context& context) : c(context) {}
-  Context& c;
+  Context& c;  // what nearly every function here hands on, which is why its name is so short
 
+  // Only the host ends the session, and not while its scripts run. Others give back what they have of the frame.
   void Release() override {
-    if (!c.of_host || c.call() || c.s->engine.frame != c.s->engine.frames) return c.renew_frame();
+    const bool scripts_run = c.s->engine.frame != c.s->engine.frames;
+    if (!c.of_host || c.call() || scripts_run) return c.renew_frame();
     end_host_session(c);
   }
 
@@ -31,24 +33,28 @@ class CKX_Session final : public KXSessionOf<Char> {
   KXClass* FindClass(KXGroup* group, const Char* name) override { return find_class(c, group, wide_text(name)); }
   KXClass* FindClassByClassID(KXGroup* handle, uint16_t id) override {
     OB_GROUP_DATA* const group = c.group(handle);
-    return group ? Context::handle(ob_find_class(c.s, group, id)) : nullptr;
+    if (!group) return nullptr;
+    return Context::handle(ob_find_class(c.s, group, id));
   }
   KXClass* GetClass(KXObject* object) override { return Context::handle(class_of(c.object(object))); }
   const Char* GetClassName(KXClass* type) override { return lasting(c.type(type).name()); }
   KXClass* GetSuperclass(KXClass* handle) override {
     const ClassPlace type = c.type(handle);
-    return type ? Context::handle(ob_get_parent_class(c.s, type)) : nullptr;
+    if (!type) return nullptr;
+    return Context::handle(ob_get_parent_class(c.s, type));
   }
   KXClass* GetSystemClass(KXClass* handle) override {
     const ClassPlace type = c.type(handle);
-    return type ? Context::handle(ob_get_ancestor_system_class(c.s, type)) : nullptr;
+    if (!type) return nullptr;
+    return Context::handle(ob_get_ancestor_system_class(c.s, type));
   }
   KXBool IsAutoInstantiate(KXClass* handle) override {
     const ClassPlace type = c.type(handle);
     return type && type.entry->descriptor.autoinstantiate();
   }
   KXId GetMethodID(KXClass* type, const Char* name, int32_t event, const Char* signature, KXBool only) override {
-    return name && signature ? find_method(c, type, wide_text(name), event, wide_text(signature), only) : KX_NO_ID;
+    if (!name || !signature) return KX_NO_ID;
+    return find_method(c, type, wide_text(name), event, wide_text(signature), only);
   }
   KXId GetMethodIDByArgTypes(KXClass* type, const Char* name, int32_t event, const Char* types) override {
     return find_method_by_types(c, type, wide_text(name), event, wide_text(types));
@@ -111,7 +117,7 @@ class CKX_Session final : public KXSessionOf<Char> {
   }
   KXBool ProcessMessage() override { return process_message(c); }
 
-  // ---- The typed families
+  // ---- The typed families: a function for each type of value, which differ in nothing else
 
 #define KX_GET(Name, Type)                                                    \
   Type Get##Name##Field(KXObject* object, KXId id, KXBool* null) override {   \
@@ -157,11 +163,14 @@ class CKX_Session final : public KXSessionOf<Char> {
   uint16_t GetFieldType(KXClass* type, KXId id) override { return declared_field(c, type, id).type; }
   uint32_t GetNumOfFields(KXClass* handle) override {
     const ClassPlace type = c.type(handle);
-    return type ? uint32_t(type.entry->image.size()) : 0;
+    if (!type) return 0;
+    return uint32_t(type.entry->image.size());
   }
   const Char* GetFieldName(KXClass* type, KXId id) override { return lasting(field_name(c, type, id)); }
+  // An indirect field is never null, and isn't asked for it.
   KXBool IsFieldNull(KXObject* object, KXId id) override {
-    return (id == KX_NO_ID || !(id & indirect_field)) && is_null(field_place(c, object, id));
+    const bool is_indirect = id != KX_NO_ID && id & indirect_field;
+    return !is_indirect && is_null(field_place(c, object, id));
   }
   void SetFieldToNull(KXObject* object, KXId id) override { clear_field(c, object, id); }
   KXBool IsFieldArray(KXClass* type, KXId id) override { return declared_field(c, type, id).is_array(); }
@@ -200,16 +209,19 @@ class CKX_Session final : public KXSessionOf<Char> {
   // ---- Arrays
 
   KXArray* NewBoundedSimpleArray(uint16_t type, uint16_t count, const KXArrayBound* bounds) override {
-    return count && bounds ? new_array(c, class_handle(no_group, type), {bounds, count}) : nullptr;
+    if (count == 0 || !bounds) return nullptr;
+    return new_array(c, class_handle(no_group, type), {bounds, count});
   }
   KXArray* NewUnboundedSimpleArray(uint16_t type) override { return new_array(c, class_handle(no_group, type), {}); }
   KXArray* NewBoundedObjectArray(KXClass* type, uint16_t count, const KXArrayBound* bounds) override {
-    return count && bounds ? new_array(c, c.type(type).handle(), {bounds, count}) : nullptr;
+    if (count == 0 || !bounds) return nullptr;
+    return new_array(c, c.type(type).handle(), {bounds, count});
   }
   KXArray* NewUnboundedObjectArray(KXClass* type) override { return new_array(c, c.type(type).handle(), {}); }
   int32_t GetArrayLength(KXArray* handle) override {
     const ScriptArray* const array = array_of(c, handle);
-    return array ? int32_t(array->count) : 0;
+    if (!array) return 0;
+    return int32_t(array->count);
   }
   KXArrayInfo* GetArrayInfo(KXArray* array) override { return array_info(c, array); }
   void ReleaseArrayInfo(KXArrayInfo* info) override { c.give_back(info); }
@@ -259,10 +271,12 @@ class CKX_Session final : public KXSessionOf<Char> {
     else return c.multibyte_texts.insert(multibyte_text(text_of(value))).first->c_str();
   }
   KXBlob* NewBlob(const void* bytes, int32_t length) override {
-    return length < 0 ? nullptr : made<KXBlob>(blob(bytes, length));
+    if (length < 0) return nullptr;
+    return made<KXBlob>(blob(bytes, length));
   }
   int32_t SetBlob(KXBlob* handle, const void* bytes, int32_t length) override {
-    return length < 0 ? int32_t(KXR_INVALID_ARGUMENT) : replace(handle, type_blob, blob(bytes, length));
+    if (length < 0) return KXR_INVALID_ARGUMENT;
+    return replace(handle, type_blob, blob(bytes, length));
   }
   int32_t GetBlobLength(KXBlob* handle) override { return int32_t(bytes_of(content(handle, type_blob)).size()); }
   const void* GetBlob(KXBlob* handle) override {
@@ -270,6 +284,7 @@ class CKX_Session final : public KXSessionOf<Char> {
     if (value.type == type_void) return nullptr;
     return value.blob ? bytes_of(value).data() : static_cast<const void*>("");
   }
+  // The bytes of a text, blob, date or decimal as they lie in memory, for extensions that know their form.
   const void* GetHandleData(const void* handle) override {
     alignas(16) static constexpr uint8_t empty[16] = {};
     const Place place = c.place(token(handle));
@@ -296,7 +311,8 @@ class CKX_Session final : public KXSessionOf<Char> {
   }
   int32_t CopyDateTime(KXDateTime* to, KXDateTime* from) override {
     const Place place = typed_place(c, to, type_datetime);
-    return place && from ? store(c, place, given_handle(c, from, place.node->type)) : int32_t(KXR_INVALID_ARGUMENT);
+    if (!place || !from) return KXR_INVALID_ARGUMENT;
+    return store(c, place, given_handle(c, from, place.node->type));
   }
   int32_t SplitDate(KXDate* date, int16_t* year, int16_t* month, int16_t* day) override {
     return split_date(c, date, {year, month, day, nullptr, nullptr, nullptr});
@@ -336,7 +352,8 @@ class CKX_Session final : public KXSessionOf<Char> {
     if (name) c.properties[std::u16string(wide_text(name))] = value;
   }
   void* GetProp(const Char* name) override {
-    const auto found = name ? c.properties.find(wide_text(name)) : c.properties.end();
+    if (!name) return nullptr;
+    const auto found = c.properties.find(wide_text(name));
     return found == c.properties.end() ? nullptr : found->second;
   }
   void RemoveProp(const Char* name) override {
@@ -370,7 +387,8 @@ class CKX_Session final : public KXSessionOf<Char> {
   int32_t replace(const void* handle, uint16_t type, OBDATA value) {
     return store(c, typed_place(c, handle, type), value);
   }
-  OBDATA first_day(uint16_t type) { return node_date(c.s, DateTime{.day = 1}, type); }
+  OBDATA first_day(uint16_t type) { return node_date(c.s, DateTime{.day = 1}, type); }  // midnight on 1 January 1900
+  // Without bytes it has zeros.
   OBDATA blob(const void* bytes, int32_t length) {
     if (bytes) return node_blob(c.s, {static_cast<const uint8_t*>(bytes), size_t(length)});
     const std::vector<uint8_t> zeros(length);
@@ -383,6 +401,7 @@ class CKX_Session final : public KXSessionOf<Char> {
     if constexpr (std::is_same_v<Char, char16_t>) return c.names.emplace(name).first->c_str();
     else return c.multibyte_texts.insert(multibyte_text(name)).first->c_str();
   }
+  // A text that is good until the extension gives it back.
   const Char* lent(const std::optional<std::u16string>& text) {
     if (!text) return nullptr;
     std::basic_string<Char> own;

@@ -1,4 +1,5 @@
-// Fields, shared variables and global variables by their ids.
+// Fields, shared variables and global variables by their ids. An indirect field has no place in its object: functions
+// of the class get and set it, so that reading or writing one runs a script.
 #include <algorithm>
 
 #include "features/extension/session/operations.h"
@@ -23,56 +24,67 @@ std::vector<FieldInfo> indirect_fields(ObThis* s, const ClassPlace& type) {
   return all;
 }
 
-std::optional<FieldInfo> find_indirect(Context& c, const ClassPlace& type, KXId id) {
-  const std::vector<FieldInfo> all = type ? indirect_fields(c.s, type) : std::vector<FieldInfo>();
-  if (const size_t number = id & ~indirect_field; number < all.size()) return all[number];
-  c.refuse(u"No such indirect field.");
+std::optional<FieldInfo> find_indirect(Context& context, const ClassPlace& type, KXId id) {
+  const std::vector<FieldInfo> all = type ? indirect_fields(context.s, type) : std::vector<FieldInfo>();
+  const size_t number = id & ~indirect_field;
+  if (number < all.size()) return all[number];
+  context.refuse(u"No such indirect field.");
   return {};
 }
 
-KXId accessor(Context& c, const FieldInfo& field, FieldFunction::Kind kind) {
-  return ob_find_field_function(c.s, ob_type_field_ref(c.s, field.owner, field.name), kind).slot;
+// The method that gets or sets the field.
+KXId accessor(Context& context, const FieldInfo& field, FieldFunction::Kind kind) {
+  return ob_find_field_function(context.s, ob_type_field_ref(context.s, field.owner, field.name), kind).slot;
 }
 
-Place read_indirect(Context& c, OB_OBJECT_BASE& object, KXId id) {
+Place read_indirect(Context& context, OB_OBJECT_BASE& object, KXId id) {
   const ClassPlace type = class_of(object);
-  const std::optional<FieldInfo> field = find_indirect(c, type, id);
+  const std::optional<FieldInfo> field = find_indirect(context, type, id);
+  if (!field) return {};
+  const KXId get = accessor(context, *field, FieldFunction::get);
   KXCallInfo info;
-  const KXId get = field ? accessor(c, *field, FieldFunction::get) : KX_NO_ID;
-  if (init_call(c, Context::handle(type), get, &info)) return {};
-  ValueList* const list = c.list(&info);
-  const bool has_value = !invoke(c, type, &object, get, list) && !c.s->engine.pending_exception;
-  Value* const value = has_value ? &c.framed(node_borrowed(list->result.own)) : nullptr;
-  if (value && handle_class(field->type) == type_any) value->own.flags |= flag_any;
-  free_call(c, &info);
+  if (init_call(context, Context::handle(type), get, &info)) return {};
+  ValueList* const list = context.list(&info);
+  const int32_t status = invoke(context, type, &object, get, list);
+  Value* value = nullptr;
+  if (status == KXR_OK && !context.s->engine.pending_exception) {
+    value = &context.framed(node_borrowed(list->result.own));
+    if (handle_class(field->type) == type_any) value->own.flags |= flag_any;
+  }
+  free_call(context, &info);
   return place_of(value);
 }
 
-int32_t write_indirect(Context& c, OB_OBJECT_BASE& object, KXId id, OBDATA value) {
+int32_t write_indirect(Context& context, OB_OBJECT_BASE& object, KXId id, OBDATA value) {
   const ClassPlace type = class_of(object);
-  const std::optional<FieldInfo> field = find_indirect(c, type, id);
-  KXCallInfo info;
-  const KXId set = field ? accessor(c, *field, FieldFunction::set) : KX_NO_ID;
-  if (init_call(c, Context::handle(type), set, &info)) {
-    drop(c, value);
-    return field ? KXR_READ_ONLY : KXR_INVALID_ARGUMENT;
+  const std::optional<FieldInfo> field = find_indirect(context, type, id);
+  if (!field) {
+    drop(context, value);
+    return KXR_INVALID_ARGUMENT;
   }
-  ValueList* const list = c.list(&info);
-  int32_t status = store(c, list->values()[0]->place(), value);
-  if (!status) status = invoke(c, type, &object, set, list);
-  free_call(c, &info);
+  const KXId set = accessor(context, *field, FieldFunction::set);
+  KXCallInfo info;
+  if (init_call(context, Context::handle(type), set, &info)) {
+    drop(context, value);
+    return KXR_READ_ONLY;  // nothing sets it
+  }
+  ValueList* const list = context.list(&info);
+  int32_t status = store(context, list->values()[0]->place(), value);
+  if (status == KXR_OK) status = invoke(context, type, &object, set, list);
+  free_call(context, &info);
   return status;
 }
 
-// An object that lives elsewhere is asked each time.
-int32_t write_elsewhere(Context& c, OB_OBJECT_BASE& object, KXId id, OBDATA value) {
+// For an object that lives elsewhere, such as a proxy. The value is first tried on a copy of the field, so that it gets
+// the declared type or is refused.
+int32_t write_elsewhere(Context& context, OB_OBJECT_BASE& object, KXId id, OBDATA value) {
   if (id >= object.getNumFields()) {
-    c.refuse(no_field);
-    drop(c, value);
+    context.refuse(no_field);
+    drop(context, value);
     return KXR_INVALID_ARGUMENT;
   }
-  Value& copy = c.framed(node_borrowed(object.getClassInfo()->image()[id]));
-  if (const int32_t status = store(c, copy.place(), value)) return status;
+  Value& copy = context.framed(node_borrowed(object.getClassInfo()->image()[id]));
+  if (const int32_t status = store(context, copy.place(), value)) return status;
   if (object.setField(id, node_borrowed(copy.own)) < 0) return KXR_READ_ONLY;
   return KXR_OK;
 }
@@ -81,104 +93,113 @@ int32_t write_elsewhere(Context& c, OB_OBJECT_BASE& object, KXId id, OBDATA valu
 
 // ---- Fields
 
-KXId find_field(Context& c, KXClass* handle, std::u16string_view name) {
-  const ClassPlace type = c.type(handle);
-  const FieldPlace field = type ? ob_type_field_ref(c.s, type, to_lower(name)) : FieldPlace();
-  if (!field || field.slot != KX_NO_ID) return field.slot;
-  const std::vector<FieldInfo> all = indirect_fields(c.s, type);
+KXId find_field(Context& context, KXClass* handle, std::u16string_view name) {
+  const ClassPlace type = context.type(handle);
+  const FieldPlace field = type ? ob_type_field_ref(context.s, type, to_lower(name)) : FieldPlace();
+  const bool is_indirect = field && field.slot == KX_NO_ID;
+  if (!is_indirect) return field.slot;
+  const std::vector<FieldInfo> all = indirect_fields(context.s, type);
   const auto found = std::ranges::find(all, field.entry, &FieldInfo::entry);
   return found == all.end() ? KX_NO_ID : KXId(indirect_field | (found - all.begin()));
 }
 
-OBDATA declared_field(Context& c, KXClass* handle, KXId id) {
-  const ClassPlace type = c.type(handle);
+OBDATA declared_field(Context& context, KXClass* handle, KXId id) {
+  const ClassPlace type = context.type(handle);
   if (!type) return {};
   if (id & indirect_field) {
-    const std::optional<FieldInfo> field = find_indirect(c, type, id);
+    const std::optional<FieldInfo> field = find_indirect(context, type, id);
     if (!field) return {};
     return make_node(0, field->bounds ? flag_array : 0, handle_class(field->type));
   }
   if (id >= type.entry->image.size()) {
-    c.refuse(no_field);
+    context.refuse(no_field);
     return OBDATA();
   }
-  const OBDATA& first = type.entry->image[id];
-  return first.flags & flag_any ? node_empty(type_any) : first;
+  const OBDATA& initial = type.entry->image[id];
+  return initial.flags & flag_any ? node_empty(type_any) : initial;
 }
 
-std::u16string_view field_name(Context& c, KXClass* handle, KXId id) {
-  if (const ClassPlace type = c.type(handle))
-    for (const FieldInfo& field : ob_get_type_field_info(c.s, type, true))
-      if (field.slot == id) return field.name;
+std::u16string_view field_name(Context& context, KXClass* handle, KXId id) {
+  const ClassPlace type = context.type(handle);
+  if (!type) return {};
+  for (const FieldInfo& field : ob_get_type_field_info(context.s, type, true))
+    if (field.slot == id) return field.name;
   return {};
 }
 
-Place field_place(Context& c, KXObject* handle, KXId id) {
-  OB_OBJECT_BASE* const object = c.object(handle);
+Place field_place(Context& context, KXObject* handle, KXId id) {
+  OB_OBJECT_BASE* const object = context.object(handle);
   if (!object) return {};
-  if (id & indirect_field) return read_indirect(c, *object, id);
+  if (id & indirect_field) return read_indirect(context, *object, id);
   if (id >= object->getNumFields()) {
-    c.refuse(no_field);
+    context.refuse(no_field);
     return Place();
   }
-  if (!object->isNonLocal()) return c.place(Part{token(handle), id});
+  if (!object->isNonLocal()) return context.place(Part{token(handle), id});
+  // An object that lives elsewhere is asked each time.
   const OBDATA fetched = ob_get_field(object, id);
-  Value& copy = c.framed(fetched);
+  Value& copy = context.framed(fetched);
   copy.own.flags |= fetched.flags & flag_any;
   return copy.place();
 }
 
-int32_t store_field(Context& c, KXObject* handle, KXId id, std::optional<OBDATA> value) {
-  OB_OBJECT_BASE* const object = c.object(handle);
-  if (object && value && id & indirect_field) return write_indirect(c, *object, id, *value);
-  if (object && value && object->isNonLocal()) return write_elsewhere(c, *object, id, *value);
-  return store(c, value ? field_place(c, handle, id) : Place(), value);
+int32_t store_field(Context& context, KXObject* handle, KXId id, std::optional<OBDATA> value) {
+  OB_OBJECT_BASE* const object = context.object(handle);
+  if (!value) return KXR_INVALID_ARGUMENT;
+  if (object && id & indirect_field) return write_indirect(context, *object, id, *value);
+  if (object && object->isNonLocal()) return write_elsewhere(context, *object, id, *value);
+  return store(context, field_place(context, handle, id), value);
 }
 
-void clear_field(Context& c, KXObject* handle, KXId id) {
-  OB_OBJECT_BASE* const object = c.object(handle);
+void clear_field(Context& context, KXObject* handle, KXId id) {
+  OB_OBJECT_BASE* const object = context.object(handle);
   if (!object) return;
-  if (id & indirect_field && find_indirect(c, class_of(*object), id)) return;
-  if (!object->isNonLocal()) store_null(c, field_place(c, handle, id));
+  // An indirect field keeps its value: its functions know no null.
+  if (id & indirect_field && find_indirect(context, class_of(*object), id)) return;
+  if (!object->isNonLocal()) store_null(context, field_place(context, handle, id));
   else if (id < object->getNumFields()) object->setField(id, node_null(object->getClassInfo()->image()[id].type));
 }
 
-void update_field(Context& c, KXObject* handle, KXId id) {
-  OB_OBJECT_BASE* const object = c.object(handle);
+// Shows the field's new value, for example the text of a control, which storing it doesn't.
+void update_field(Context& context, KXObject* handle, KXId id) {
+  OB_OBJECT_BASE* const object = context.object(handle);
   if (!object || object->isNonLocal() || id & indirect_field) return;
-  if (id >= object->getNumFields()) c.refuse(no_field);
-  else if (hooks.field_update) hooks.field_update(c.s, object, id, 0);
+  if (id >= object->getNumFields()) context.refuse(no_field);
+  else if (hooks.field_update) hooks.field_update(context.s, object, id, 0);
 }
 
 // ---- Variables
 
-KXGroup* application_group(Context& c) {
-  const OB_CLASS_HNDL application = handle_class(c.s->appl_class) != no_class ? c.s->appl_class : ob_get_appl_info(c.s);
-  return Context::handle(ob_find_class(c.s, application).group);
+KXGroup* application_group(Context& context) {
+  const OB_CLASS_HNDL application =
+      handle_class(context.s->appl_class) != no_class ? context.s->appl_class : ob_get_appl_info(context.s);
+  return Context::handle(ob_find_class(context.s, application).group);
 }
 
-KXId find_variable(Context& c, KXGroup* handle, std::u16string_view name) {
-  const OB_GROUP_DATA* const group = c.group(handle);
-  return group ? ob_looksym_reference(group->shared, name) : KX_NO_ID;
+KXId find_variable(Context& context, KXGroup* handle, std::u16string_view name) {
+  const OB_GROUP_DATA* const group = context.group(handle);
+  if (!group) return KX_NO_ID;
+  return ob_looksym_reference(group->shared, name);
 }
 
 // The variables that are named after windows and other objects lie in groups of their own, and have no id.
-KXId find_global_variable(Context& c, std::u16string_view name) {
-  const OB_GROUP_DATA* const group = c.group(application_group(c));
+KXId find_global_variable(Context& context, std::u16string_view name) {
+  const OB_GROUP_DATA* const group = context.group(application_group(context));
   const bool global = group && ob_glbsym_decl_search(*group, to_lower(name), GlobalSymbol::variable);
-  return global ? ob_looksym_reference(group->shared, name) : KX_NO_ID;
+  if (!global) return KX_NO_ID;
+  return ob_looksym_reference(group->shared, name);
 }
 
-Place variable_place(Context& c, KXGroup* handle, KXId id) {
-  if (!c.group(handle)) return {};
-  Place place = c.place(Part{token(handle), id});
-  if (!place) c.refuse(u"it has used a variable that doesn't exist");
-  else place.readonly = c.group(handle)->shared.entries[id].a & field_constant;
+Place variable_place(Context& context, KXGroup* handle, KXId id) {
+  if (!context.group(handle)) return {};
+  Place place = context.place(Part{token(handle), id});
+  if (!place) context.refuse(u"it has used a variable that doesn't exist");
+  else place.readonly = context.group(handle)->shared.entries[id].a & field_constant;
   return place;
 }
 
-OBDATA declared_variable(Context& c, KXGroup* handle, KXId id) {
-  const Place place = variable_place(c, handle, id);
+OBDATA declared_variable(Context& context, KXGroup* handle, KXId id) {
+  const Place place = variable_place(context, handle, id);
   if (!place) return {};
   return is_declared_any(*place.node) ? node_empty(type_any) : *place.node;
 }

@@ -12,6 +12,7 @@ using ui::Dialog, ui::Ref;
 
 const std::vector<std::u16string> ok_cancel = {u"OK", u"Cancel"};
 
+// How a recipient stands in a list or field, and is found again by resolve_name().
 std::u16string line_of(const Recipient& who) {
   if (who.name.empty()) return to_utf16(who.address);
   if (who.address.empty() || who.name == who.address) return to_utf16(who.name);
@@ -35,13 +36,16 @@ struct Field {
   Ref<ui::Edit> edit;
 
   void add(const Recipient& who) const {
-    edit->set_text(edit->text() + (edit->text().empty() ? u"" : u"; ") + line_of(who));
+    std::u16string line = edit->text();
+    if (!line.empty()) line += u"; ";
+    edit->set_text(line + line_of(who));
   }
 
   // False, with the text selected, when a name means nobody or several.
   bool read(std::vector<Recipient>& people) const {
     const std::u16string text = edit->text();
-    for (size_t begin = 0, end; begin < text.size(); begin = end + 1) {
+    size_t end = 0;
+    for (size_t begin = 0; begin < text.size(); begin = end + 1) {
       end = std::min(text.find(u';', begin), text.size());
       if (text.find_first_not_of(u' ', begin) >= end) continue;
       const std::vector<Recipient> meant = resolve_name(to_utf8(text.substr(begin, end - begin)));
@@ -56,11 +60,12 @@ struct Field {
   }
 };
 
+// The first button is always the one that accepts, so a dialog that ends with another number was cancelled.
 class Dialogs final : public MailDialogs {
   std::optional<std::string> ask_password(const std::string& user) override {
     const auto dialog = std::make_shared<Dialog>(u"Mail");
-    dialog->add_text(user.empty() ? u"The mail server asks for a password."
-                                  : u"The mail server asks for the password of " + to_utf16(user) + u".");
+    if (user.empty()) dialog->add_text(u"The mail server asks for a password.");
+    else dialog->add_text(u"The mail server asks for the password of " + to_utf16(user) + u".");
     const Ref<ui::Edit> password = dialog->add_edit(u"&Password");
     password->set_password(true);
     if (dialog->run(ok_cancel) != 0) return {};
@@ -77,8 +82,9 @@ class Dialogs final : public MailDialogs {
       return result;
     }
     const Field fields[] = {{Recipient::to, dialog->add_edit(u"&To")}, {Recipient::cc, dialog->add_edit(u"&Cc")}};
-    for (const Recipient& who : *chosen)
+    for (const Recipient& who : *chosen) {
       if (who.kind <= Recipient::cc) fields[who.kind].add(who);
+    }
     const auto take = [&](const Field& field) {
       if (list->has(list->current())) field.add(book[size_t(list->current())]);
     };
@@ -92,8 +98,10 @@ class Dialogs final : public MailDialogs {
       return fields[0].read(result) && fields[1].read(result);
     };
     if (dialog->run(ok_cancel) != 0) return {};
-    std::ranges::copy_if(*chosen, std::back_inserter(result),
-                         [](const Recipient& who) { return who.kind == Recipient::bcc; });
+    // Recipients of blind copies have no field here, and stay.
+    for (const Recipient& who : *chosen) {
+      if (who.kind == Recipient::bcc) result.push_back(who);
+    }
     return result;
   }
 

@@ -1,3 +1,5 @@
+// How a client connects, sends requests, and disconnects. Whatever fails goes through the script's event `error`, which
+// may want another attempt.
 #include "features/network/connection/client.h"
 
 #include "features/network/session/service.h"
@@ -27,7 +29,9 @@ uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiErr
   constexpr uint16_t slot = ids::connection::event::error;
   retry = false;
   int16_t action = exceptionfail;
-  if (script && ob_does_event_script_exist(s, ob_find_class(s, script->getClassInfo()->handle()), slot)) {
+  const bool has_event =
+      script && ob_does_event_script_exist(s, ob_find_class(s, script->getClassInfo()->handle()), slot);
+  if (has_event) {
     CallArguments about(s, {node_uint(error.number), node_string(s, error.text)});
     about.add(node_null(type_string));  // names and a line, which only errors of this side have
     about.add(node_null(type_string));
@@ -38,6 +42,7 @@ uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiErr
     if (answer) raise = true;
     if (action == exceptionsubstitutereturnvalue && substitute) *substitute = result.take();
   }
+  // What the event has answered.
   switch (action) {
     case exceptionretry: retry = true; return smi_done;
     case exceptionignore: return smi_ignored;
@@ -61,7 +66,7 @@ uint32_t DKX_ClientConnection::handleError(ObThis* s, const SmiError& error, boo
   return handle_connection_error(s, object ? object->script : nullptr, error, retry, substitute, raise);
 }
 
-// Until the attempt succeeds or the script's event gives up. An error that the event ignores keeps its text.
+// Repeats the work until it succeeds or the script's event gives up. An error that the event ignores keeps its text.
 SmiError DKX_ClientConnection::attempt(ObThis* s, const std::function<SmiError()>& work) {
   const auto self = shared_from_this();
   for (;;) {
@@ -70,7 +75,7 @@ SmiError DKX_ClientConnection::attempt(ObThis* s, const std::function<SmiError()
     --waits_;
     bool retry = false;
     if (!error.failed()) return error;
-    const uint32_t code = handleError(s, error, retry, nullptr, false);
+    const uint32_t code = handleError(s, error, retry, nullptr, /*raise=*/false);
     if (!retry) {
       error.code = code;
       return error;
@@ -80,6 +85,7 @@ SmiError DKX_ClientConnection::attempt(ObThis* s, const std::function<SmiError()
 
 // ---- Requests
 
+// Sends a request, waits for the reply and reads it.
 SmiError DKX_ClientConnection::call(const SMIMSG& message, const Read& read) {
   const auto transport = transport_;
   MessagePtr reply;
@@ -98,6 +104,7 @@ SmiError DKX_ClientConnection::check(Needs needs) const {
   return transport_->failed(std::move(error));
 }
 
+// A whole request, with as many attempts as the script wants.
 SmiError DKX_ClientConnection::request(ObThis* s, Needs needs, const Write& write, const Read& read) {
   SmiError answer = attempt(s, [&] {
     SmiError error = check(needs);
@@ -126,6 +133,7 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
     trace_->traceMessage(flag, line_open_connection, transport_->id, properties_->getString(u"__ApplicationName"),
                          properties_->getString(u"__Location"), driver, result, code);
   };
+
   if (!transport_) {
     dkx_register_session_service();
     transport_ = smi_get_service_manager().createConnection(properties_, trace_);
@@ -136,9 +144,11 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
   uint32_t session_id = no_session_id;
   SmiError error = attempt(s, [&]() -> SmiError {
     if (remote_ && transport_->isAccepting()) return transport_->failed(smi_error(smi_already_connected));
-    finish(s);  // of a link that was lost
+    finish(s);  // what is left of a link that was lost
     SmiError failure = transport_->connect();
     privilege_ = connectprivilege;
+
+    // The login, to which the server answers with a session or a refusal.
     if (!failure.failed() && !transport_->isLocal()) {
       SMIMSG message;
       dkx_write_create_session(s, message, user, properties_->getString(u"__Password"),
@@ -154,6 +164,7 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
     }
     return failure;
   });
+
   if (error.code == smi_done) {
     remote_ = std::make_shared<DKX_RemoteSession>(transport_, session_id);
     dkx_session_service(*transport_).setRemoteSession(remote_);
@@ -163,19 +174,20 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
   return error;
 }
 
-// A call back may ask to end the very connection that it came by.
+// A call back may ask to end the very connection that it came by. Then the end has to wait for the answers.
 bool DKX_ClientConnection::postpone() {
   if (isBusy()) leaving_ = shared_from_this();
   return isBusy();
 }
 
+// Carries out a postponed end, if nothing waits for an answer any more.
 void DKX_ClientConnection::disconnectAtLast(ObThis* s) {
   if (!leaving_ || isBusy()) return;
   const std::shared_ptr<DKX_ClientConnection> self = std::move(leaving_);
   if (remote_) (void)disconnect(s);
 }
 
-// An object that comes with the answer may be one that ends here.
+// The answer may hold an object that ends with the connection, so it is kept meanwhile.
 void DKX_ClientConnection::callEnded(ObThis* s, OBDATA& answer) {
   if (!leaving_ || isBusy()) return;
   const KeptValue keep(s, answer);
@@ -183,6 +195,7 @@ void DKX_ClientConnection::callEnded(ObThis* s, OBDATA& answer) {
   answer = keep.value;
 }
 
+// Ends the proxies of the server's objects, and lets go of the objects that the server was given.
 void DKX_ClientConnection::finish(ObThis* s) {
   const std::shared_ptr<DKX_RemoteSession> remote = std::exchange(remote_, nullptr);
   if (!remote) return;
@@ -194,9 +207,9 @@ SmiError DKX_ClientConnection::disconnect(ObThis* s) {
   const auto self = shared_from_this();
   if (!transport_) return smi_error(smi_not_connected);
   if (postpone()) return {};
-  ob_send_changed_values(s);  // of the objects that end here
+  ob_send_changed_values(s);  // which the objects that end here haven't sent yet
   trace_->traceMessage(SMI_TRACE::object_calls, line_close_connection, transport_->id, smi_begins, 0);
-  const bool connected = remote_ != nullptr;
+  const bool connected = remote_ != nullptr;  // as the script sees it, whatever has become of the link
   finish(s);
   SmiError error = attempt(s, [&]() -> SmiError {
     if (!connected) return transport_->failed(smi_error(smi_not_connected));
@@ -223,8 +236,8 @@ void DKX_ClientConnection::connectionLost(ObThis* s, const SmiError& error) {
   if (!remote_) return;  // it has ended meanwhile
   finish(s);
   transport_->waitForDisconnect();
-  bool retry;
-  handleError(s, error, retry, nullptr, false);
+  bool retry;  // there is no request that could be repeated
+  handleError(s, error, retry, nullptr, /*raise=*/false);
 }
 
 // ---- Objects
@@ -233,10 +246,12 @@ SmiError DKX_ClientConnection::createInstance(ObThis* s, std::optional<std::u16s
                                               std::u16string_view proxy, OB_OBJECT_BASE*& made) {
   const std::u16string_view name = given.value_or(proxy);
   if (!remote_ || !transport_->isLocal()) {
-    // The object is of the server's class if that is known here, too, and else only looks like one of the variable's.
+    // The object is of the server's class if that is known here, too. Else it looks like one of the variable's class.
     const bool known = ob_find_class(s, to_lower(name)).is_object();
     return createRemote(s, name, known ? name : proxy, made);
   }
+
+  // The driver "Local": the object lives here.
   SmiError error;
   OB_RUNTIME_CLASS* const type = proxy_class(s, name, error);
   made = type ? ob_create_object(s, type->handle()) : nullptr;
@@ -255,13 +270,14 @@ SmiError DKX_ClientConnection::createRemote(ObThis* s, std::u16string_view name,
     error = request(
         s, a_connection, [&](SMIMSG& message) { dkx_write_create_instance(s, message, name); },
         [&](const MessagePtr& reply) { return dkx_read_instance_reply(reply, instance); });
-  made = error.code == smi_done && remote_ ? OB_OBJECT_REMOTE::create(s, remote_, instance, *type) : nullptr;
+  made = nullptr;
+  if (error.code == smi_done && remote_) made = OB_OBJECT_REMOTE::create(s, remote_, instance, *type);
   trace_->traceMessage(SMI_TRACE::object_life, line_create, session, name, instance, smi_outcome(error.code),
                        error.code);
   return error;
 }
 
-// The class names the one that it stands for.
+// The proxy's class was made from one of the server's, whose name it has in a field.
 SmiError DKX_ClientConnection::createInstanceFromProxy(ObThis* s, OB_OBJECT_BASE& proxy) {
   const OB_CLASS_HNDL nonvisual = class_handle(s->typedef_group_id, ids::type::nonvisualobject);
   if (!object_is_a(s, &proxy, nonvisual)) return smi_error(smi_no_class, proxy.getClassName());

@@ -29,17 +29,20 @@ class DKX_ClientConnection final : public ObConnection,
   void callEnded(ObThis*, OBDATA& answer) override;
 
  private:
-  // What a request needs; checked in this order, and the last failure counts.
+  // What a request needs. Each kind also needs those before it; they are checked in this order, and the last failure
+  // counts.
   enum Needs { a_connection, a_server, an_administrator };
   using Write = std::function<void(SMIMSG&)>;
   using Read = std::function<SmiError(const MessagePtr&)>;
 
+  // client.cpp tells what these do.
   SmiError attempt(ObThis*, const std::function<SmiError()>&);
   SmiError call(const SMIMSG&, const Read&);
   SmiError request(ObThis*, Needs, const Write&, const Read&);
   SmiError check(Needs) const;
   SmiError createRemote(ObThis*, std::u16string_view name, std::u16string_view proxy, OB_OBJECT_BASE*& made);
-  void finish(ObThis*);  // nothing of the session at the server is left here
+  void finish(ObThis*);
+  // Whether a request or a call waits for its answer.
   bool isBusy() const { return waits_ || (remote_ && remote_->calls); }
   bool postpone();
   void disconnectAtLast(ObThis*);
@@ -51,7 +54,7 @@ class DKX_ClientConnection final : public ObConnection,
   std::shared_ptr<DKX_RemoteSession> remote_;  // null unless connected
   DKX_Privilege privilege_ = noconnectprivilege;
   int waits_ = 0;                                  // requests of this object, within each other
-  std::shared_ptr<DKX_ClientConnection> leaving_;  // itself, until it can disconnect
+  std::shared_ptr<DKX_ClientConnection> leaving_;  // this connection, while it waits until it can disconnect
 };
 
 }  // namespace kx

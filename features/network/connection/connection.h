@@ -34,6 +34,7 @@ class ObConnection {
   }
 };
 
+// What a script's connection object has, whether it is connected or not.
 struct ObConnectObject {
   const std::shared_ptr<SmiProperties> properties = std::make_shared<SmiProperties>();
   const std::shared_ptr<SMI_TRACE> trace = std::make_shared<SMI_TRACE>();
@@ -42,16 +43,17 @@ struct ObConnectObject {
   std::shared_ptr<ObConnection> connection = {};  // null until the script has connected
 };
 
-// Of a script's object from the class connectobject; null for any other.
+// What stands behind a script's object, if that is of the class connectobject; null for any other.
 std::shared_ptr<ObConnectObject> connect_object_of(ObThis*, const OB_OBJECT_BASE* script);
 
 // The library of features/components has this function, for the drivers "Tamrix" and "Tamrix_DKX".
 using TamrixEntry = std::shared_ptr<ObConnection> (*)(ObThis*, const std::shared_ptr<ObConnectObject>&);
 extern "C" std::shared_ptr<ObConnection> kx_tamrix_connection(ObThis*, const std::shared_ptr<ObConnectObject>&);
 
-// What the script's `error` event makes of a failure; without one, `raise` makes a runtime error of it. smi_done: the
-// value in `substitute` is the result; smi_ignored: there is none; else the failure stands. With `retry` the request is
-// to be sent again.
+// Runs the script's event `error` for a failure, and answers what becomes of the request:
+// - smi_done: `substitute` has the result or, with `retry`, the request is to be sent again;
+// - smi_ignored: the request has no result;
+// - else the failure stands. If `raise` is set, or the event has answered, it is a runtime error now.
 uint32_t handle_connection_error(ObThis*, OB_OBJECT_BASE* script, const SmiError&, bool& retry, OBDATA* substitute,
                                  bool raise);
 // Finds the class that a new proxy gets, or tells that there is none.

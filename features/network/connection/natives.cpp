@@ -21,12 +21,13 @@ namespace {
 constexpr uint16_t general_failure = smi_general_number;
 constexpr int line_error = 26308;  // of the trace
 
-// Each connection object has a number, which only counts in the very object that it was given to.
+// The connection objects of a session. The script's object has the number of its one in a field, which scripts can
+// copy; so a number only counts in the very object that it was given to.
 struct Connections : FeatureState {
   std::unordered_map<uint32_t, std::shared_ptr<ObConnectObject>> all;
   uint32_t last = 0;
 
-  void run_ends(ObThis* s) override { leaves_others(s); }  // those that destructors have made
+  void run_ends(ObThis* s) override { leaves_others(s); }  // destructors may have made further ones
   void leaves_others(ObThis* s) override {
     for (const auto& [number, object] : std::exchange(all, {})) {
       object->script = nullptr;
@@ -37,10 +38,12 @@ struct Connections : FeatureState {
 
 std::shared_ptr<ObConnectObject> connect_object(ObThis* s) { return connect_object_of(s, ot_get_curr_obinst_expr(s)); }
 
+// A null changes nothing.
 int32_t put_property(ObThis* s, std::u16string_view name) {
   Arguments arguments(s);
   const std::u16string_view value = arguments.text();
-  if (const auto object = connect_object(s); object && !arguments.null) {
+  const auto object = connect_object(s);
+  if (object && !arguments.null) {
     if (name == u"__Options") object->properties->setList(name, value);
     else object->properties->set(name, value);
   }
@@ -56,24 +59,27 @@ int32_t read_property(ObThis* s, std::u16string_view name) {
 
 int32_t answer_number(Arguments& arguments, int32_t number) { return arguments.answer(node_long(number)); }
 
-// For errcode and errtext. Transports have traced their errors themselves.
+// Keeps an error for the properties errcode and errtext, and answers its number. Our own transports have traced their
+// errors themselves.
 uint16_t keep_error(ObConnectObject& object, const ObConnection* connection, SmiError error) {
+  const bool is_traced = dynamic_cast<const DKX_ClientConnection*>(connection) != nullptr;
   if (error.failed() && !error.number) error.number = general_failure;
-  if (error.failed() && !dynamic_cast<const DKX_ClientConnection*>(connection))
-    object.trace->traceMessage(SMI_TRACE::any, line_error, 0, error.text, error.code);
+  if (error.failed() && !is_traced) object.trace->traceMessage(SMI_TRACE::any, line_error, 0, error.text, error.code);
   object.error = error;
   return error.number;
 }
 
-// Runs what needs a connection.
+// Runs what needs a connection. Answers the number of the error, or 0.
 template <class Work>
 uint16_t with_connection(ObThis* s, Work&& work) {
   const std::shared_ptr<ObConnectObject> object = connect_object(s);
   if (!object) return general_failure;
   const std::shared_ptr<ObConnection> connection = object->connection;
-  return keep_error(*object, connection.get(), connection ? work(*connection) : smi_error(smi_not_connected));
+  if (!connection) return keep_error(*object, nullptr, smi_error(smi_not_connected));
+  return keep_error(*object, connection.get(), work(*connection));
 }
 
+// Runs what only our own transports can do.
 template <class Work>
 uint16_t with_client(ObThis* s, Work&& work) {
   uint16_t number = general_failure;
@@ -93,7 +99,7 @@ std::shared_ptr<ObConnection> tamrix_connection(ObThis* s, const std::shared_ptr
   return entry ? entry(s, object) : nullptr;
 }
 
-// The driver is known, but its library isn't there, or one that this needs.
+// The driver is known, but its library is missing, or another one that this needs.
 SmiError missing_components() {
   SmiError error = smi_error(smi_no_driver, u"Tamrix");
   error.text = format_message(err_external_library, missing_library(components_library));
@@ -109,11 +115,13 @@ uint16_t connect(ObThis* s, const std::shared_ptr<ObConnectObject>& object) {
     const bool tamrix = same_name(driver, u"Tamrix") || same_name(driver, u"Tamrix_DKX");
     connection = tamrix ? tamrix_connection(s, object) : std::make_shared<DKX_ClientConnection>(object);
   }
-  const SmiError error = connection ? connection->connect(s) : missing_components();
+  if (!connection) return keep_error(*object, nullptr, missing_components());
+  const SmiError error = connection->connect(s);
   if (!error.failed() && object->script) object->connection = connection;
   return keep_error(*object, connection.get(), error);
 }
 
+// The name of the class that a variable is declared with.
 std::u16string class_of(ObThis* s, const RefPackage* variable) {
   const ClassPlace place = ob_find_class(s, class_handle(variable->group, variable->type));
   return place ? std::u16string(place.name()) : u"";
@@ -152,7 +160,8 @@ int32_t DKXPasswordGet(ObThis* s, uint32_t) { return read_property(s, u"__Passwo
 int32_t DKXTraceSet(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view options = arguments.text();
-  if (const auto object = connect_object(s); object && !arguments.null) object->trace->setOptions(options);
+  const auto object = connect_object(s);
+  if (object && !arguments.null) object->trace->setOptions(options);
   ot_no_return_val(s);
   return 1;
 }
@@ -181,7 +190,7 @@ int32_t DKXCreateConnectObject(ObThis* s, uint32_t) {
   if (!building(s)) {
     OB_OBJECT_BASE* const script = ot_get_curr_obinst_expr(s);
     Connections& state = state_of<Connections>(s);
-    do ++state.last;
+    do ++state.last;  // the next free number
     while (state.last == 0 || state.all.contains(state.last));
     const auto object = std::make_shared<ObConnectObject>();
     object->script = script;
@@ -256,6 +265,7 @@ int32_t DKXLookup(ObThis* s, uint32_t count) {
     arguments.null = false;
     home = arguments.text();
   }
+
   const std::shared_ptr<ObConnectObject> object = connect_object(s);
   if (!object || !variable) return answer_number(arguments, general_failure);
   const std::u16string before = object->properties->getString(u"EJBHome");
@@ -295,6 +305,8 @@ int32_t DKXGetConnectionInfo(ObThis* s, uint32_t) {
     return error;
   });
   if (!known || !variable) return answer_number(arguments, 0);
+
+  // An array of objects of the class `connectioninfo`.
   const OB_CLASS_HNDL type = class_handle(s->typedef_group_id, ids::type::connectioninfo);
   ScriptArray* const list = ot_array_create_unbounded(s, type, ot_type_node_flags(s, type), uint32_t(found.size()));
   for (uint32_t i = 0; list && i < found.size(); ++i) {

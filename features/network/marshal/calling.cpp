@@ -21,10 +21,13 @@ DKX_Request request_kind(const RemoteCall& call) {
   }
 }
 
+// The name of a class or enumeration, "" for simple types.
 std::u16string_view class_name(ObThis* s, const DeclaredType& type) {
-  return type.type < first_class_type ? std::u16string_view() : ob_class_name(s, class_handle(type.group, type.type));
+  if (type.type < first_class_type) return {};
+  return ob_class_name(s, class_handle(type.group, type.type));
 }
 
+// One call. The runtime has it written, sent and answered in this order.
 class DKX_MARSHALING final : public OB_MARSHALING {
  public:
   DKX_MARSHALING(ObThis* s, RemoteCall call, std::shared_ptr<DKX_RemoteSession> peer,
@@ -51,13 +54,14 @@ class DKX_MARSHALING final : public OB_MARSHALING {
   const std::shared_ptr<DKX_RemoteSession> peer_;
   const std::shared_ptr<DKX_SESSION_SERVICE> service_;
   SMIMSG message_;
-  SmiError not_sent_;
-  bool waiting_ = false;
+  SmiError not_sent_;                // why the message couldn't be sent
+  bool waiting_ = false;             // counted among the peer's calls
   DeclaredType declared_{type_any};  // of the result
 };
 
 // ---- The request
 
+// A function or event. A call by name, which the compiler couldn't check, has no signature.
 SmiError DKX_MARSHALING::writeCall(ObThis* s, const ClassPlace& type, std::span<const OBDATA> arguments) {
   std::u16string name = call.event ? u"+" + call.name : call.name;
   std::u16string_view signature;
@@ -70,6 +74,7 @@ SmiError DKX_MARSHALING::writeCall(ObThis* s, const ClassPlace& type, std::span<
     signature = group.types.arguments.text(found.prototype->signature);
     declared_ = {found.prototype->return_type, group.id};
   }
+
   message_.writeString(name);
   message_.writeString(signature);
   message_.writeUShort(uint16_t(arguments.size()));
@@ -90,6 +95,7 @@ SmiError DKX_MARSHALING::writeCall(ObThis* s, const ClassPlace& type, std::span<
   return writer.error;
 }
 
+// Reads a field of the object, or writes it.
 SmiError DKX_MARSHALING::writeField(ObThis* s, const ClassPlace& type, std::span<const OBDATA> arguments) {
   const std::vector<FieldInfo> fields = ob_get_type_field_info(s, type, true);
   const auto field = std::ranges::find(fields, call.number, &FieldInfo::slot);
@@ -130,8 +136,8 @@ int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> argumen
   return call_failed;
 }
 
-// The message's number is that of the request, which is made later. When a script's error event connects again and asks
-// for another try, the object is gone: its number may mean any other in the new session.
+// The message's number is that of the request, which was made after it. When a script's error event connects again and
+// asks for another try, the object is gone: in the new session its number may mean any other object.
 int32_t DKX_MARSHALING::send() {
   message_.replaceULong(sequence_place, sequence);
   if (call.reply_wanted && !waiting_) {
@@ -168,14 +174,19 @@ int32_t DKX_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
   return call_done;
 }
 
-// Before the event `error` runs, so that a script can disconnect there, and connect again.
+// The call waits no more. This comes before the event `error`, so that a script can disconnect there, and connect
+// again.
 void DKX_MARSHALING::ended(ObThis* s, OBDATA& result) {
-  peer_->calls -= std::exchange(waiting_, false);
+  if (waiting_) --peer_->calls;
+  waiting_ = false;
   if (const std::shared_ptr<DKX_Connection> user = peer_->connection->user.lock()) user->callEnded(s, result);
 }
 
+// Reads the result, and the new values of the variables that the call was given.
 SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<const OBDATA> arguments, OBDATA& result) {
   const SmiTraceBlock traced(trace(), u"Read Invoke Reply:\r\n");
+
+  // The result must be of the type that the routine declares.
   Arrivals arrivals(s);
   ValueReader reader(s, *peer_, service_->exports, in, arrivals);
   if (!reader.read(result)) return reader.error;
@@ -189,11 +200,12 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
     drop_value(s, result);
     result = null_value(s, declared_);
   }
+
+  // The variables follow in their order. All are read first, so that an answer counts as a whole or not at all.
   const uint32_t count = error.failed() ? 0 : in.readULong();
   if (!error.failed() && in.failed()) error = smi_read_error(in.error());
   trace().traceFormat(SMI_TRACE::dump_args, u"Read Returned Reference Args: (%u)\r\n", count);
   const SmiTraceScope indented(trace(), SMI_TRACE::dump_args);
-  // In the order of the variables. All are read first, so that an answer counts as a whole or not at all.
   std::vector<std::pair<RefPackage*, OBDATA>> changed;
   for (const OBDATA& argument : arguments)
     if (argument.is_reference() && changed.size() < count) changed.emplace_back(argument.ref, OBDATA());
@@ -202,10 +214,14 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
     if (error.failed()) break;
     const OBDATA* const place = ot_ref_place(s, *variable);
     const bool any = variable->type == type_any && !(variable->flags & flag_array);
-    if (!reader.read(value)) error = reader.error;
-    else if (!place || !fits_place(s, any ? DeclaredType(type_any) : DeclaredType(*place), value))
-      error = smi_error(smi_bad_format, uint32_t(smi_bad_value));
+    if (!reader.read(value)) {
+      error = reader.error;
+      continue;
+    }
+    const bool fits = place && fits_place(s, any ? DeclaredType(type_any) : DeclaredType(*place), value);
+    if (!fits) error = smi_error(smi_bad_format, uint32_t(smi_bad_value));
   }
+
   for (auto& [variable, value] : changed) {
     if (error.failed()) drop_value(s, value);
     else ot_assign_ref_any(s, variable, value);
@@ -219,7 +235,7 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
   return error;
 }
 
-// A client's script may ask for another try, or give a result itself.
+// What becomes of a call that has failed. A client's script may ask for another try, or give a result itself.
 int32_t DKX_MARSHALING::failed(ObThis* s, const SmiError& error, OBDATA& result) {
   const std::shared_ptr<DKX_Connection> user = peer_->connection->user.lock();
   if (!user) {

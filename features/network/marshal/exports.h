@@ -21,16 +21,22 @@ class DKX_Exports {
     ++given.times;
   }
   void takeBack(uint32_t id) {
-    if (const auto found = all_.find(id); found != all_.end() && !--found->second.times) {
-      const auto last = all_.extract(found);  // its end may run scripts
-    }
+    const auto found = all_.find(id);
+    if (found == all_.end()) return;
+    --found->second.times;
+    if (found->second.times > 0) return;
+    const auto last = all_.extract(found);  // the object's end may run scripts, so it is out of the list by then
   }
-  // The same for an object that the peer may have posted something for before.
+  // Notes that the peer has given an object back. It may have posted calls for the object before, which come first.
   void takeBackLater(uint32_t id) {
     const auto found = all_.find(id);
-    if (found == all_.end() || found->second.returned == found->second.times) return;
-    if (!found->second.returned++) returned_.push_back(id);
+    if (found == all_.end()) return;
+    Given& given = found->second;
+    if (given.returned == given.times) return;
+    if (given.returned == 0) returned_.push_back(id);
+    ++given.returned;
   }
+  // Takes back all that is noted. False when nothing was.
   bool takeBackReturned() {
     const std::vector<uint32_t> all = std::exchange(returned_, {});
     for (const uint32_t id : all) {
@@ -47,17 +53,17 @@ class DKX_Exports {
   }
   void clear() {
     returned_.clear();
-    const auto last = std::exchange(all_, {});
+    const auto last = std::exchange(all_, {});  // scripts that the end of these objects runs find an empty list
   }
 
  private:
   struct Given {
     std::shared_ptr<ObExport> object;
-    uint32_t times = 0;
-    uint32_t returned = 0;
+    uint32_t times = 0;     // how often the peer has it
+    uint32_t returned = 0;  // how often it was given back and not taken back yet
   };
   std::unordered_map<uint32_t, Given> all_;
-  std::vector<uint32_t> returned_;
+  std::vector<uint32_t> returned_;  // the objects that were given back
 };
 
 }  // namespace kx

@@ -1,4 +1,4 @@
-// Values out of messages.
+// Reads values out of messages. What comes from outside is checked against the classes that are known here.
 #include <algorithm>
 
 #include "features/network/marshal/tags.h"
@@ -19,7 +19,10 @@ bool same_shape(const ScriptArray& a, const ScriptArray& b) {
   return a.unbounded == b.unbounded && std::ranges::equal(a.bounds(), b.bounds(), same);
 }
 
-bool takes_any(const OBDATA& place) { return place.flags & flag_any || (place.type == type_any && !place.is_array()); }
+bool takes_any(const OBDATA& place) {
+  const bool is_any = place.type == type_any && !place.is_array();
+  return is_any || (place.flags & flag_any);
+}
 
 }  // namespace
 
@@ -48,13 +51,20 @@ bool fits_place(ObThis* s, const DeclaredType& place, const OBDATA& v) {
   if (place.type == type_any && !place.array) return true;
   if (v.is_null() && !v.is_array()) return true;
   if (place.array != v.is_array()) return false;
-  const bool handle = place.type == type_objhandle && v.type == type_ulong;  // as which handles travel
-  if (place.type < first_class_type || !v.is_class()) return place.type == v.type || handle;
+
+  // Simple types. Handles travel as numbers.
+  if (place.type < first_class_type || !v.is_class()) {
+    const bool is_handle = place.type == type_objhandle && v.type == type_ulong;
+    return place.type == v.type || is_handle;
+  }
+
   const OB_CLASS_HNDL type = class_handle(place.group, place.type);
   if (v.is_array() || v.is_enumerated()) return ot_class_compare(s, type, class_handle(v.group, v.type));
-  return !ob_is_type_enum(s, type) && (!v.object || object_is_a(s, v.object, type));
+  if (ob_is_type_enum(s, type)) return false;
+  return !v.object || object_is_a(s, v.object, type);
 }
 
+// The first failure counts.
 bool ValueReader::fail(SmiError why) {
   if (!error.failed()) error = std::move(why);
   return false;
@@ -72,6 +82,7 @@ bool ValueReader::failed() {
 
 bool ValueReader::read(OBDATA& out) { return value(in_.readByte(), out); }
 
+// Reads the value that begins with this tag. After a failure nothing of it is left.
 bool ValueReader::value(uint8_t tag, OBDATA& out) {
   out = node_null(type_any);
   if (depth_ == deepest_value) in_.fail();
@@ -94,7 +105,8 @@ bool ValueReader::content(uint8_t tag, OBDATA& out) {
       const std::u16string name = in_.readText();
       if (failed()) return false;
       const ClassPlace type = ob_find_class(s_, name);
-      return type ? structure(type, out, nullptr) : fail(smi_error(smi_no_class, name));
+      if (!type) return fail(smi_error(smi_no_class, name));
+      return structure(type, out, nullptr);
     }
     case tag_enumerated | tag_null:
       trace(u"Read Enum: NULL\r\n");
@@ -182,7 +194,7 @@ bool ValueReader::simple(uint8_t tag, OBDATA& out) {
   return fail(smi_error(smi_internal));
 }
 
-// Natives take an enumerated value for an index.
+// Natives take an enumerated value for an index, so only values that the enumeration has get through.
 bool ValueReader::enumerated(OBDATA& out) {
   const std::u16string name = in_.readText();
   const int16_t value = in_.readShort();
@@ -211,16 +223,21 @@ bool ValueReader::itemClass(uint8_t tag, std::u16string_view shape, OB_CLASS_HND
   const std::u16string declared = in_.readText();
   if (failed()) return false;
   trace(u"Read Array: type(%s), asType(%s)%s\r\n", name, declared, shape);
+
+  // The class itself, if it is known here, else the one that the variable was declared with.
   ClassPlace type = ob_find_class(s_, name);
   if (!type) type = ob_find_class(s_, declared);
   if (!type) return fail(smi_error(smi_no_class, declared.empty() ? name : declared));
+
+  // It must be of the kind that the tag has told.
   const bool by_value = type.is_object() && type.entry->descriptor.autoinstantiate();
-  if (type.is_enum() != (tag == tag_enumerated) || by_value != (tag == tag_structure))
-    return fail(smi_error(smi_no_object, name));
+  const bool is_same_kind = type.is_enum() == (tag == tag_enumerated) && by_value == (tag == tag_structure);
+  if (!is_same_kind) return fail(smi_error(smi_no_object, name));
   out = type.handle();
   return true;
 }
 
+// An array: the class of its items, its bounds, the number of items, and the items.
 bool ValueReader::array(OBDATA& out) {
   const uint8_t tag = in_.readByte();
   const uint8_t items_tag = tag & ~bounded_items;
@@ -231,6 +248,7 @@ bool ValueReader::array(OBDATA& out) {
   if (!itemClass(items_tag, shape, items_type)) return false;
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
   in_.readUShort();  // flags that only the writer's memory knows
+
   std::vector<ArrayBound> bounds;
   if (bounded) {
     const int dimensions = in_.readShort();
@@ -242,6 +260,8 @@ bool ValueReader::array(OBDATA& out) {
       bounds.push_back({lower, upper});
     }
   }
+
+  // Bounds and count must agree, before any memory is taken for the items.
   const uint32_t count = in_.readCount(structures ? sizeof(uint32_t) : 1);
   uint64_t room = 1;
   for (const ArrayBound& bound : bounds) room = std::min<uint64_t>(room * bound.extent(), UINT32_MAX);
@@ -255,6 +275,7 @@ bool ValueReader::array(OBDATA& out) {
   return items(*made, structures);
 }
 
+// Reads the items into an array that has its size. Structures have no tags in arrays, only their fields.
 bool ValueReader::items(ScriptArray& a, bool structures) {
   const ClassPlace type = structures ? ob_find_class(s_, a.item_class()) : ClassPlace();
   for (uint32_t i = 0; i < a.count; ++i) {
@@ -265,13 +286,15 @@ bool ValueReader::items(ScriptArray& a, bool structures) {
     }
     OBDATA value;
     if (!structure(type, value, item.object)) return false;
-    if (value.object != item.object && !put(item, value)) return false;
+    const bool is_in_place = value.object == item.object;
+    if (!is_in_place && !put(item, value)) return false;
   }
   return true;
 }
 
 // ---- Objects
 
+// Reads the fields of a structure: into the object that is `ready` for it, or into a new one.
 bool ValueReader::structure(const ClassPlace& type, OBDATA& out, OB_OBJECT_BASE* ready) {
   if (!type.is_object() || !type.entry->descriptor.autoinstantiate())
     return fail(smi_error(smi_no_object, type.name()));
@@ -292,6 +315,7 @@ bool ValueReader::structure(const ClassPlace& type, OBDATA& out, OB_OBJECT_BASE*
   return true;
 }
 
+// An object that stays where it is: one of ours, or one of the peer's, for which there is a proxy here.
 bool ValueReader::object(OBDATA& out) {
   in_.readBoolean();
   const uint32_t session = in_.readULong();
@@ -302,10 +326,12 @@ bool ValueReader::object(OBDATA& out) {
   trace(u"Read Object Reference: class(%s), asClass(%s), id(%u), session(%u)\r\n", name, declared, id, session);
   OB_OBJECT_BASE* o = own(session, id);
   if (!o) {
+    // The proxy's class is the object's own, if that is known here, else the one that the variable was declared with.
     ClassPlace type = ob_find_class(s_, name);
     if (!type.is_object()) type = ob_find_class(s_, declared);
-    if (!type.is_object() || type.entry->descriptor.autoinstantiate() || !ob_may_be_shared(s_, type))
-      return fail(smi_error(smi_no_class, name));
+    const bool can_be_proxy =
+        type.is_object() && !type.entry->descriptor.autoinstantiate() && ob_may_be_shared(s_, type);
+    if (!can_be_proxy) return fail(smi_error(smi_no_class, name));
     OB_RUNTIME_CLASS* const runtime = ob_get_runtime_class(s_, type.group, type.id());
     o = OB_OBJECT_REMOTE::find(s_, peer_, id, *runtime);
     if (o) giveBack(id);
@@ -315,7 +341,7 @@ bool ValueReader::object(OBDATA& out) {
   return true;
 }
 
-// An object that comes home is itself again.
+// An object that comes home is itself again. Null for an object of the peer's.
 OB_OBJECT_BASE* ValueReader::own(uint32_t session, uint32_t id) {
   const bool addressed = session == peer_.connection->id || peer_.connection->isLocal();
   if (!addressed || !(id & DKX_Exports::of_peer)) return nullptr;
@@ -339,6 +365,7 @@ bool ValueReader::readInto(OBDATA& place) {
   return read(value) && put(place, value);
 }
 
+// Stores a value in a place, if it fits there. The value is used up in any case.
 bool ValueReader::put(OBDATA& place, OBDATA& value) {
   const bool any = takes_any(place);
   const bool both_arrays = place.is_array() && place.array && value.is_array() && value.array;
@@ -348,9 +375,12 @@ bool ValueReader::put(OBDATA& place, OBDATA& value) {
     drop_value(s_, value);
     return false;
   }
+
   const bool fixed_length = place.type == type_blob && place.places();
   if (fixed_length || place.type == type_objhandle) return ot_set_lvalue(s_, place, value);
   if (!value.is_null() || any) return Arrivals::store(s_, place, value);
+
+  // A null takes the type of its place.
   drop_value(s_, value);
   const DeclaredType type(place);
   return ot_set_lvalue(s_, place, type.array ? null_value(s_, type) : node_null(type_any));
@@ -366,6 +396,8 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   if (tag != tag_variable) return refuse();
   if (failed()) return false;
   trace(u"asClassName(%s):\r\n", declared);
+
+  // A variable of the type that the routine declares.
   if (wanted) {
     const OB_CLASS_HNDL type = class_handle(wanted->type.group, wanted->type.type);
     const OBDATA first = wanted->type.array ? ob_init_array(s_, wanted->bounds.value_or(ArrayBounds()), type)
@@ -375,6 +407,8 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
     if (!wanted->type.array) ot_init_var_node(s_, variable.value);
     return readInto(variable.value) || refuse();
   }
+
+  // A variable of the value's own type.
   OBDATA value;
   if (!read(value)) return false;
   // A null object doesn't know its class, but the caller's variable has one.

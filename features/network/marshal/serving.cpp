@@ -17,6 +17,7 @@
 
 namespace kx {
 
+// Public routines that scripts or extensions have written, or that are built in, except for a few.
 bool dkx_may_call(const PrototypePlace& p) {
   namespace event = ids::nonvisualobject::event;
   namespace function = ids::nonvisualobject::function;
@@ -55,6 +56,7 @@ struct Variable {
 
 // ---- The request
 
+// Reads what the peer wants to call, checks whether it may, and prepares the arguments.
 class CallReader {
  public:
   CallReader(ObThis* s, DKX_SESSION_SERVICE& service, SMIMSG_READER& in)
@@ -93,7 +95,7 @@ class CallReader {
   DKX_SESSION_SERVICE& service_;
   SMIMSG_READER& in_;
   ValueReader reader_;
-  OB_RUNTIME_CLASS* type_ = nullptr;  // of the target
+  OB_RUNTIME_CLASS* type_ = nullptr;  // the target's class; null when the object has ended
 };
 
 bool CallReader::read(DKX_Request kind) {
@@ -114,11 +116,12 @@ bool CallReader::read(DKX_Request kind) {
     case set_property: call.kind = RemoteCall::set_field; break;
     default: call.kind = RemoteCall::call;
   }
-  if (!type_) return true;  // the call fails for want of an object
+  if (!type_) return true;  // the object has ended, and the call will tell that
   if (call.kind == RemoteCall::call) return routine();
   return field(call.kind == RemoteCall::set_field);
 }
 
+// A function or event, by its name and perhaps its signature.
 bool CallReader::routine() {
   const std::u16string name = in_.readText();
   const std::u16string signature = in_.readText();
@@ -134,22 +137,26 @@ bool CallReader::routine() {
   return found;
 }
 
+// A call that the peer's compiler has checked: the signature says which of several routines it means.
 bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view signature, uint16_t count) {
   const ClassPlace type{type_->group, type_->entry};
   PrototypePlace found = ob_find_method_by_signature(s_, type, name, signature, true);
   if (!found || !dkx_may_call(found)) found = ob_find_method_by_signature(s_, type, name, signature, false);
   const bool served = found && (dkx_may_call(found) || is_behind_field(s_, type, found));
   if (!served) return fail(smi_error(smi_bad_format, uint32_t(call_no_routine)));
+
+  // Each argument is read as its parameter declares it. There may be more of them, for an open list.
   const OB_GROUP_DATA& group = *found.owner.group;
   const auto class_name = [&](uint16_t type) {
-    return type < first_class_type ? std::u16string_view() : ob_class_name(s_, class_handle(group.id, type));
+    if (type < first_class_type) return std::u16string_view();
+    return ob_class_name(s_, class_handle(group.id, type));
   };
   declared = class_name(found.prototype->return_type);
   for (int i = 0; i < count; ++i) {
     const bool known = i < found.prototype->parameter_count();
     const Parameter parameter = known ? get_parameter(group, *found.prototype, i) : Parameter();
-    VariableType variable{
-        {parameter.type, parameter.type < first_class_type ? no_group : group.id, parameter.is_array()}, {}};
+    const auto owner = parameter.type < first_class_type ? no_group : group.id;
+    VariableType variable{{parameter.type, owner, parameter.is_array()}, {}};
     if (parameter.is_array()) variable.bounds = get_array_bounds(group.types.names, parameter.bounds);
     const bool by_reference = known && parameter.mode() == Parameter::by_reference;
     OBDATA& argument = arguments.add({});
@@ -179,6 +186,7 @@ bool CallReader::namedRoutine(std::u16string_view name, uint16_t count) {
   return false;
 }
 
+// Converts the arguments to the parameters of the routine that was found.
 bool CallReader::prepare(const PrototypePlace& found) {
   call.number = found.slot;
   auto matched = ob_prepare_class_call(s_, *found.owner.group, *found.prototype, arguments);
@@ -190,18 +198,20 @@ bool CallReader::prepare(const PrototypePlace& found) {
   return mayRun(found) || fail(smi_error(smi_bad_format, uint32_t(call_no_routine)));
 }
 
-// An event that the peer has others run is like one that it calls itself.
+// The built-in functions triggerevent and postevent run the event that their first argument names. The peer may have
+// them run only the events that it may call itself.
 bool CallReader::mayRun(const PrototypePlace& found) const {
   namespace function = ids::nonvisualobject::function;
-  const bool runs_event =
-      found.owner.is_system() && (found.slot == function::triggerevent || found.slot == function::postevent);
-  OB_OBJECT_BASE* const object = runs_event ? service_.findObject(call.target) : nullptr;
+  const bool names_event = found.slot == function::triggerevent || found.slot == function::postevent;
+  if (!found.owner.is_system() || !names_event) return true;
+  OB_OBJECT_BASE* const object = service_.findObject(call.target);
   if (!object || !arguments.size()) return true;
   const OBDATA& given = arguments[0].is_reference() ? *arguments[0].ref->target.place : arguments[0];
   const PrototypePlace event = given.is_null() ? PrototypePlace() : find_event(s_, object, given);
   return !event || dkx_may_call(event);
 }
 
+// A public field that a script has declared, by its name and type.
 bool CallReader::field(bool to_write) {
   const std::u16string name = in_.readText();
   const std::u16string type = in_.readText();
@@ -212,9 +222,11 @@ bool CallReader::field(bool to_write) {
   const FieldPlace place = ob_type_field_ref(s_, {type_->group, type_->entry}, name);
   const PrototypePlace function = ob_find_field_function(s_, place, to_write ? FieldFunction::set : FieldFunction::get);
   const auto is_served = [&] {
-    if (!place || place.owner.is_system() || (!function && place.slot >= type_->field_count())) return false;
+    if (!place || place.owner.is_system()) return false;
+    if (!function && place.slot >= type_->field_count()) return false;
     const int access = to_write ? place.write_access() : place.read_access();
-    if (place.entry->node.flags >> access_shift != access_public || access != access_public) return false;
+    const bool is_public = place.entry->node.flags >> access_shift == access_public;
+    if (!is_public || access != access_public) return false;
     return same_name(ot_get_class_name(s_, handle_class(place.type), handle_group(place.type)), type);
   };
   if (!is_served()) return fail(smi_error(smi_bad_format, uint32_t(call_failed)));
@@ -226,7 +238,7 @@ bool CallReader::field(bool to_write) {
     if (!reader_.read(value)) return fail(reader_.error);
     if (!fits_place(s_, type_of_field, value)) return fail(smi_error(smi_bad_format, uint32_t(smi_bad_value)));
   }
-  if (function) {  // the field's own, which does the work
+  if (function) {  // the field has a function of its own, which does the work
     call.kind = RemoteCall::call;
     if (!prepare(function)) return false;
   }
@@ -238,6 +250,7 @@ bool CallReader::field(bool to_write) {
 
 // ---- The answer
 
+// The call while it runs, and then its answer.
 class DKX_ServedCall final : public OB_MARSHALING {
  public:
   DKX_ServedCall(CallReader& request, bool readable, std::shared_ptr<DKX_SESSION_SERVICE> service, uint32_t answered)
@@ -254,6 +267,8 @@ class DKX_ServedCall final : public OB_MARSHALING {
     if (!has_result_) return true;
     const SmiTraceBlock traced(trace(), u"Write Invoke Reply:\r\n");
     ValueWriter writer(s, *service_->remote(), service_->exports, reply_);
+
+    // Behind the result come the variables that the call may have changed.
     bool written = writer.write(result, declared_);
     trace().traceFormat(SMI_TRACE::dump_args, u"Write Returned Reference Args: (%u)\r\n", uint32_t(variables_.size()));
     const SmiTraceScope indented(trace(), SMI_TRACE::dump_args);
@@ -290,6 +305,7 @@ class DKX_ServedCall final : public OB_MARSHALING {
  private:
   SMI_TRACE& trace() const { return *service_->connection()->trace; }
 
+  // Lets go of all that came with the call, before the answer leaves.
   void giveUp() {
     arguments_.clear();
     variables_.clear();

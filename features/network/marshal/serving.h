@@ -10,7 +10,7 @@ namespace kx {
 void dkx_serve_call(ObThis*, const std::shared_ptr<DKX_SESSION_SERVICE>&, DKX_Request, uint32_t sequence,
                     SMIMSG_READER& in);
 
-// Whether somebody outside may call it.
+// Whether somebody outside may call a routine.
 bool dkx_may_call(const PrototypePlace&);
 
 }  // namespace kx

@@ -15,7 +15,8 @@ constexpr int deepest_value = 64;
 
 // Simple types that a message can hold.
 constexpr bool can_travel(uint16_t type) {
-  return type <= type_objhandle && !(type >= type_cursor && type <= type_basictype);
+  const bool is_of_here = type >= type_cursor && type <= type_basictype;  // cursors and the like mean nothing elsewhere
+  return type <= type_objhandle && !is_of_here;
 }
 
 }  // namespace kx

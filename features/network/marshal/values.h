@@ -19,6 +19,7 @@ namespace kx {
 
 std::u16string date_for_trace(const DateTime&);
 
+// Appends values to a message, and notes which objects the peer gets with them.
 class ValueWriter {
  public:
   ValueWriter(ObThis* s, DKX_RemoteSession& peer, DKX_Exports& exports, SMIMSG& message)
@@ -45,27 +46,29 @@ class ValueWriter {
   DKX_RemoteSession& peer_;
   DKX_Exports& exports_;
   SMIMSG& message_;
-  std::vector<uint32_t> given_;  // objects of ours
+  std::vector<uint32_t> given_;  // objects of ours that this message gives to the peer
   int depth_ = 0;
 };
 
+// What a routine declares for a parameter that it takes by reference.
 struct VariableType {
   DeclaredType type;
   std::optional<ArrayBounds> bounds;  // of an array
 };
 
+// Reads values from a message.
 class ValueReader {
  public:
   // What is read uses objects that `arrivals` keep.
   ValueReader(ObThis* s, DKX_RemoteSession& peer, const DKX_Exports& exports, SMIMSG_READER& in, Arrivals& arrivals)
       : s_(s), peer_(peer), exports_(exports), in_(in), arrivals_(arrivals) {}
 
-  // The value is the caller's. False after a failure, which `error` tells.
+  // Reads a value, which is the caller's from then on. False after a failure, which `error` tells.
   bool read(OBDATA&);
-  // A value for a place of that type, which gets it as an assignment would have stored it.
+  // Reads a value for a place, which gets it as an assignment would have stored it.
   bool readInto(OBDATA& place);
-  // An argument of a call: a value, or a reference to a variable that lives as long as the arrivals. With `wanted` it
-  // must be one of that type; else its value says of which type it is.
+  // Reads an argument of a call: a value, or a reference to a variable that lives as long as the arrivals. With
+  // `wanted` it must be a variable of that type; else the value says which type the variable has.
   bool readArgument(OBDATA&, const VariableType* wanted);
   SmiError error;
 
@@ -83,8 +86,8 @@ class ValueReader {
   bool structure(const ClassPlace&, OBDATA&, OB_OBJECT_BASE* ready);
   bool put(OBDATA& place, OBDATA& value);
   bool fail(SmiError);
-  bool refuse();  // the value that has come is none
-  bool failed();  // the message is at its end, or wrong
+  bool refuse();  // what has come is no value
+  bool failed();  // the message has ended too early, or is wrong
   template <class... Values>
   void trace(std::u16string_view format, const Values&... values) {
     peer_.connection->trace->traceFormat(SMI_TRACE::dump_args, format, values...);
@@ -98,10 +101,10 @@ class ValueReader {
   int depth_ = 0;
 };
 
-// Whether a place of that type can hold the value as it is. Compiled code relies on it.
+// Whether a place of that type can hold the value as it is. Compiled code relies on places having values that fit.
 bool fits_place(ObThis*, const DeclaredType& place, const OBDATA& value);
 OBDATA null_value(ObThis*, const DeclaredType&);
-// Makes a value that a script has given as the result of a call one of that type. False after an error.
+// Converts a value, which a script has given as the result of a call, to that type. False after an error.
 bool convert_result(ObThis*, const DeclaredType&, OBDATA&);
 
 }  // namespace kx

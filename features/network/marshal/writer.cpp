@@ -1,4 +1,4 @@
-// Values into messages.
+// Writes values into messages.
 #include "features/network/marshal/tags.h"
 #include "features/network/marshal/values.h"
 #include "platform/text/errors.h"
@@ -11,7 +11,7 @@ std::u16string date_for_trace(const DateTime& v) {
                      v.microseconds);
 }
 
-// The other end couldn't read a longlong, say.
+// The failure for a type that the other end couldn't read, such as a longlong.
 static SmiError unknown_there(ObThis* s, uint16_t type) {
   SmiError error = smi_error(smi_internal);
   error.text =
@@ -32,7 +32,8 @@ bool ValueWriter::write(const OBDATA& n, std::u16string_view declared) {
     if (n.is_reference()) return variable(n, declared);
     if (n.is_array() && n.array) return array(n, declared);
     if (!n.is_class()) return simple(n);
-    return n.is_enumerated() ? enumerated(n) : object(n, declared);
+    if (n.is_enumerated()) return enumerated(n);
+    return object(n, declared);
   };
   ++depth_;
   const bool written = write_it();
@@ -40,6 +41,7 @@ bool ValueWriter::write(const OBDATA& n, std::u16string_view declared) {
   return written;
 }
 
+// A variable travels with the value that it has now; the answer to the call brings the new one.
 bool ValueWriter::variable(const OBDATA& n, std::u16string_view declared) {
   trace(u"Write Reference:\r\n");
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
@@ -139,6 +141,8 @@ bool ValueWriter::enumerated(const OBDATA& n) {
 
 bool ValueWriter::array(const OBDATA& n, std::u16string_view declared) {
   const ScriptArray& a = *n.array;
+
+  // The items' type: a number for the simple ones, a name for classes.
   const bool named = a.item_type() >= first_class_type;
   uint8_t items = uint8_t(a.item_type());
   std::u16string_view name;
@@ -155,6 +159,7 @@ bool ValueWriter::array(const OBDATA& n, std::u16string_view declared) {
   } else {
     trace(u"Write Array: type(%d), %s, numItems(%u)\r\n", items, a.unbounded ? u"Unbounded" : u"Bounded", a.count);
   }
+
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
   message_.writeByte(tag_array);
   message_.writeByte(a.unbounded ? items : uint8_t(items | bounded_items));
@@ -165,11 +170,14 @@ bool ValueWriter::array(const OBDATA& n, std::u16string_view declared) {
   const auto sent_flags = named ? style_mask : style_mask | places_mask;
   message_.writeUShort(uint16_t((a.empty.flags & sent_flags) | flag_in_use));
   if (!a.unbounded) message_.writeShort(int16_t(a.dimensions));
-  for (int dimension = 0; const ArrayBound& bound : a.bounds()) {
-    trace(u"Dimension[%d]: low(%d), high(%d)\r\n", dimension++, bound.lower, bound.upper);
+  int dimension = 0;
+  for (const ArrayBound& bound : a.bounds()) {
+    trace(u"Dimension[%d]: low(%d), high(%d)\r\n", dimension, bound.lower, bound.upper);
     message_.writeLong(bound.lower);
     message_.writeLong(bound.upper);
+    ++dimension;
   }
+
   message_.writeULong(a.count);
   for (uint32_t i = 0; i < a.count; ++i) {
     const OBDATA& item = *a.at(i);
@@ -177,7 +185,7 @@ bool ValueWriter::array(const OBDATA& n, std::u16string_view declared) {
       if (!write(item, declared)) return false;
     } else if (item.object) {
       if (!structure(*item.object, false)) return false;
-    } else {  // the array's reader expects the fields of each
+    } else {  // the reader expects the fields of each item, also of one that has never been used
       Arrivals fresh(s_);
       OB_OBJECT_BASE* const empty = fresh.keep(ob_create_object(s_, a.item_class()));
       if (!empty) return fail(smi_error(smi_no_object, name));
@@ -187,6 +195,7 @@ bool ValueWriter::array(const OBDATA& n, std::u16string_view declared) {
   return true;
 }
 
+// A structure travels with its fields. Any other object stays here, and the peer gets its number.
 bool ValueWriter::object(const OBDATA& n, std::u16string_view declared) {
   const bool null = n.is_null() || n.is_array();
   if (null || !n.object) {
@@ -201,13 +210,16 @@ bool ValueWriter::object(const OBDATA& n, std::u16string_view declared) {
     message_.writeString(o.getClassName());
     return structure(o, true);
   }
+
+  // Objects that show something can't be called from elsewhere.
   if (!type || !ob_may_be_shared(s_, {type->group, type->entry})) {
     SmiError refused = smi_error(smi_no_object, o.getClassName());
     refused.number = uint16_t(rt_normalize_error_id(err_not_nonvisual));
     refused.text = message_text(err_not_nonvisual);
     return fail(std::move(refused));
   }
-  // One of the peer's own goes by its number there, too.
+
+  // The peer's own objects go back to it by the numbers that they have there.
   const auto* const proxy = dynamic_cast<OB_OBJECT_REMOTE*>(&o);
   const bool is_of_peer = proxy && proxy->getRemoteInterface().get() == &peer_;
   const bool home = is_of_peer && !(proxy->getRemoteHandle() & DKX_Exports::of_peer);
@@ -227,6 +239,7 @@ bool ValueWriter::object(const OBDATA& n, std::u16string_view declared) {
   return true;
 }
 
+// The fields of a structure, each with the class that it was declared with.
 bool ValueWriter::structure(OB_OBJECT_BASE& o, bool named) {
   const uint32_t count = o.getNumFields();
   if (named) trace(u"Write Structure: name(%s), numFields(%u)\r\n", o.getClassName(), count);
@@ -235,8 +248,8 @@ bool ValueWriter::structure(OB_OBJECT_BASE& o, bool named) {
   message_.writeULong(count);
   const OBDATA* const declared = o.getClassInfo()->image();
   for (uint32_t i = 0; i < count; ++i) {
-    const OB_CLASS_HNDL type = class_handle(declared[i].group, declared[i].type);
-    const std::u16string_view as = declared[i].is_class() ? ob_class_name(s_, type) : std::u16string_view();
+    std::u16string_view as;
+    if (declared[i].is_class()) as = ob_class_name(s_, class_handle(declared[i].group, declared[i].type));
     if (!write(ob_get_field(&o, i), as)) return false;
   }
   return true;

@@ -4,16 +4,19 @@
 namespace kx::ravelin {
 namespace {
 
+// In pixels.
 constexpr int32_t swatch_room = 15;
 constexpr int32_t entry_gap = 14;
 
 bool is_pie(GraphType type) { return type == GraphType::pie || type == GraphType::pie_3d; }
 
+// How much of the spare room lies in front of what is aligned.
 int32_t aligned(draw::Align align, int32_t spare) {
   if (align == draw::Align::left) return 0;
   return align == draw::Align::center ? spare / 2 : spare;
 }
 
+// A title that would take more than half of the graph is left out.
 void add_title(Scene& scene, const GraphLook& look, Rect& room) {
   Caption title = scene.caption(look.title_text.shown(look.title), look.title_text, room.width, {GraphPart::title});
   const draw::Size size = title.extent();
@@ -22,7 +25,7 @@ void add_title(Scene& scene, const GraphLook& look, Rect& room) {
   if (scene.add_if_free(std::move(title))) room.cut_top(size.height + 6);
 }
 
-// The series, or the categories of pies. Those that find no room are counted in a last entry.
+// Tells the colours of the series, or of the categories of pies. Those that find no room are counted in a last entry.
 class Legend {
  public:
   Legend(Scene& scene, const GraphModel& model, const GraphLook& look) : scene_(scene), model_(model), look_(look) {}
@@ -32,8 +35,12 @@ class Legend {
     if (beside) fill_beside(room);
     else fill_rows({room.width, room.height / 4}, false);
     if (rows_.empty()) return;
+
     draw::Size size;
-    for (const Row& row : rows_) size = {std::max(size.width, row.width), size.height + row.height};
+    for (const Row& row : rows_) {
+      size.width = std::max(size.width, row.width);
+      size.height += row.height;
+    }
     const Rect strip = cut_strip(room, size);
     const int32_t spare = strip.width - size.width;
     const int32_t x = beside ? spare / 2 : aligned(look_.legend_text.align, spare);
@@ -41,7 +48,8 @@ class Legend {
     scene_.shapes.push_back({outline_of(box), true, {}, {}, {GraphPart::legend}});
     int32_t y = box.y;
     for (Row& row : rows_) {
-      place(row, box.x + (beside ? 0 : aligned(look_.legend_text.align, box.width - row.width)), y + row.height / 2.);
+      const int32_t indent = beside ? 0 : aligned(look_.legend_text.align, box.width - row.width);
+      place(row, box.x + indent, y + row.height / 2.);
       y += row.height;
     }
   }
@@ -49,7 +57,7 @@ class Legend {
  private:
   struct Entry {
     Caption caption;
-    std::optional<size_t> index;  // none: no swatch
+    std::optional<size_t> index;  // of the series or category whose swatch stands in front
     int32_t width() const { return caption.extent().width + (index ? swatch_room : 0); }
   };
   struct Row {
@@ -74,20 +82,26 @@ class Legend {
 
   Entry entry(size_t index, int32_t widest) const {
     const bool pie = is_pie(look_.type);
-    const std::u16string name =
-        look_.legend_text.formatted(pie ? model_.categories()[index] : model_.series()[index].label);
-    const int32_t number = int32_t(index) + 1;
-    const std::u16string text =
-        look_.legend_text.shown(name, pie ? TextAbout{.category = name} : TextAbout{.series = name});
-    return {scene_.caption(text, look_.legend_text, widest - swatch_room,
-                           {GraphPart::legend, pie ? 0 : number, pie ? number : 0}),
-            index};
+    const Datum& label = pie ? model_.categories()[index] : model_.series()[index].label;
+    const std::u16string name = look_.legend_text.formatted(label);
+    TextAbout about;
+    GraphHit hit{GraphPart::legend};
+    if (pie) {
+      about.category = name;
+      hit.point = int32_t(index) + 1;
+    } else {
+      about.series = name;
+      hit.series = int32_t(index) + 1;
+    }
+    const std::u16string text = look_.legend_text.shown(name, about);
+    return {scene_.caption(text, look_.legend_text, widest - swatch_room, hit), index};
   }
 
-  // False when there is no room for it.
+  // Sets an entry behind the last one, or into a new row. False when there is no room for it.
   bool append(Entry entry, draw::Size most, bool own_row) {
     const int32_t height = entry.caption.extent().height + 3;
-    if (own_row || rows_.empty() || rows_.back().width + entry_gap + entry.width() > most.width) {
+    const bool fits_behind = !rows_.empty() && rows_.back().width + entry_gap + entry.width() <= most.width;
+    if (own_row || !fits_behind) {
       int32_t used = height;
       for (const Row& row : rows_) used += row.height;
       if (used > most.height) return false;
@@ -107,16 +121,22 @@ class Legend {
     if (row.entries.empty()) rows_.pop_back();
   }
 
+  // As many entries as fit into that room, with a row for each or several beside each other.
   void fill_rows(draw::Size most, bool own_rows) {
     const auto plain = [&](std::u16string text, const TextLook& how, GraphPart part) {
       return Entry{scene_.caption(std::move(text), how, most.width, {part}), {}};
     };
-    // Only graphs with depth have an axis for the series' label.
-    if (count() && !look_.series.label.empty() && !look_.is_3d() && !is_pie(look_.type))
-      append(plain(look_.series.label_text.shown(look_.series.label), look_.series.label_text, GraphPart::series_label),
-             most, own_rows);
+    // The label of the series stands here unless they have an axis, as in graphs with depth.
+    const AxisLook& series = look_.series;
+    const bool has_series = count() && !is_pie(look_.type);
+    if (has_series && !series.label.empty() && !look_.is_3d()) {
+      const std::u16string label = series.label_text.shown(series.label);
+      append(plain(label, series.label_text, GraphPart::series_label), most, own_rows);
+    }
     size_t shown = 0;
     while (shown < count() && append(entry(shown, most.width), most, own_rows)) ++shown;
+
+    // If some are missing, the last entries make room for "5 more".
     const auto append_rest = [&] {
       const std::u16string rest = format_text(u"%d more", count() - shown);
       return append(plain(rest, look_.legend_text, GraphPart::legend), most, own_rows);
@@ -127,7 +147,7 @@ class Legend {
     }
   }
 
-  // A third of the graph is enough for it, unless half of it spares the names from being cut.
+  // A third of the graph is enough for a legend beside it, unless half of it spares the names from being cut.
   void fill_beside(Rect room) {
     const int32_t half = room.width / 2;
     fill_rows({half, room.height}, true);
@@ -146,11 +166,13 @@ class Legend {
     }
   }
 
+  // A piece of the line with its symbol, or a little square.
   void add_swatch(size_t index, ScenePoint at, GraphHit hit) {
     const bool pie = is_pie(look_.type);
     const Paint paint = pie ? Paint(model_, 0, index) : Paint(model_, index, {});
-    const bool with_symbols = look_.type == GraphType::line || look_.type == GraphType::scatter;
-    if (with_symbols || (!pie && model_.style(index, {}, Style::overlay))) {
+    const bool is_overlay = !pie && model_.style(index, {}, Style::overlay);
+    const bool is_line = look_.type == GraphType::line || look_.type == GraphType::scatter || is_overlay;
+    if (is_line) {
       scene_.add_line(at - ScenePoint{6, .01}, at + ScenePoint{6, 0}, {paint.line.dashes, paint.color, 2}, hit);
       return scene_.add_symbol(at, paint.symbol, paint.color, 3, hit);
     }

@@ -13,11 +13,12 @@ namespace {
 
 namespace f = ids::graph;
 
+// The look of a graph from the fields of its object and of the parts of that, such as "values.dispattr.format".
 class Fields final : public Properties {
  public:
   Fields(ObThis* s, OB_OBJECT_BASE* graph) : s_(s), graph_(graph) {}
-  bool calls_scripts() const { return !functions_.empty(); }
-  const std::u16string& problem() const { return problem_; }
+  bool calls_scripts() const { return !functions_.empty(); }  // by an expression that has been read
+  const std::u16string& problem() const { return problem_; }  // "", or why an expression can't be read
 
   double number(Text path) override {
     const OBDATA node = field(path);
@@ -36,13 +37,16 @@ class Fields final : public Properties {
   draw::Font font(const std::u16string& part) override {
     constexpr int pitch_fixed = 1;
     constexpr int family_modern = 3;
-    const int size = std::clamp(int(number(part + u"textsize")), -1000, 1000);  // as for all controls
+    // As for all controls: a negative size counts points.
+    const int size = std::clamp(int(number(part + u"textsize")), -1000, 1000);
+    const int height = size < 0 ? (-size * 96 + 36) / 72 : (size * 5 + 3) / 6;
+    const bool is_fixed = number(part + u"fontpitch") == pitch_fixed || number(part + u"fontfamily") == family_modern;
     return {.face = text(part + u"facename"),
-            .height = float(size < 0 ? (-size * 96 + 36) / 72 : (size * 5 + 3) / 6),
+            .height = float(height),
             .weight = int16_t(number(part + u"weight")),
             .italic = number(part + u"italic") != 0,
             .underline = number(part + u"underline") != 0,
-            .fixed_pitch = number(part + u"fontpitch") == pitch_fixed || number(part + u"fontfamily") == family_modern};
+            .fixed_pitch = is_fixed};
   }
 
   // Expressions run on a store, so it gets one without rows.
@@ -60,7 +64,7 @@ class Fields final : public Properties {
     }
   }
 
-  // Null when a script has destroyed a part on the way.
+  // Follows the path from part to part. Null when a script has destroyed one on the way.
   OBDATA field(Text path) const {
     OB_OBJECT_BASE* object = graph_;
     for (;;) {
@@ -88,6 +92,7 @@ class Fields final : public Properties {
   std::u16string problem_;
 };
 
+// The graph as a widget. It can be clicked like a button, and lets its record paint and describe it.
 class GraphWidget final : public ui::Button {
  public:
   GraphWidget() {
@@ -125,6 +130,7 @@ class GraphWidget final : public ui::Button {
   bool shows_focus_ = false;
 };
 
+// The control of a script. Its scene is made when it is next needed after a change of fields, data or size.
 class GraphRecord final : public CtlData, public GraphControl {
  public:
   bool begin() override {
@@ -136,20 +142,22 @@ class GraphRecord final : public CtlData, public GraphControl {
     return true;
   }
 
+  // The parts of the object tell of changes, too: its texts, and its axes with theirs.
   void created() override {
     const auto listen = [this](OB_OBJECT_BASE* part) {
       FN_RegisterPart(*this, part,
                       [](CtlData& c, OB_OBJECT_BASE*, uint16_t) { static_cast<GraphRecord&>(c).look_changed(); });
-      return part;
     };
     if (!obj()) return;
     for (const uint16_t text : {f::titledispattr, f::legenddispattr, f::piedispattr})
       listen(ob_get_inst_field(obj(), text));
-    for (const uint16_t field : {f::series, f::category, f::values})
-      if (OB_OBJECT_BASE* axis = listen(ob_get_inst_field(obj(), field))) {
-        listen(ob_get_inst_field(axis, ids::graxis::dispattr));
-        listen(ob_get_inst_field(axis, ids::graxis::labeldispattr));
-      }
+    for (const uint16_t field : {f::series, f::category, f::values}) {
+      OB_OBJECT_BASE* const axis = ob_get_inst_field(obj(), field);
+      listen(axis);
+      if (!axis) continue;
+      listen(ob_get_inst_field(axis, ids::graxis::dispattr));
+      listen(ob_get_inst_field(axis, ids::graxis::labeldispattr));
+    }
     look_changed();
   }
 
@@ -159,7 +167,7 @@ class GraphRecord final : public CtlData, public GraphControl {
     model->configure({graph_type(number(f::graphtype)), order_of(number(f::seriessort)),
                       order_of(number(f::categorysort)), axis_type(u"series.datatype"), axis_type(u"category.datatype"),
                       axis_type(u"values.datatype")});
-    const GraphLook compiled(fields, {}, {}, {});
+    const GraphLook compiled(fields, {}, {}, {});  // reads the expressions, which tell whether they call scripts
     calls_scripts_ = fields.calls_scripts();
     model_changed();
   }
@@ -221,8 +229,8 @@ class GraphRecord final : public CtlData, public GraphControl {
     return compose(*model, look, size);
   }
 
-  // What its own expressions change meanwhile waits for the next change, or this would never end. Without its object
-  // the last scene stays.
+  // Makes the scene anew if something has changed. What the graph's own expressions change meanwhile waits for the next
+  // change, or this would never end. Once the object is gone, the last scene stays.
   void renew() {
     if (!stale_ || !obj() || renewing_) return;
     renewing_ = true;
@@ -237,15 +245,19 @@ class GraphRecord final : public CtlData, public GraphControl {
     scene_.paint(canvas);
   }
 
+  // A screen reader hears the title and the first values.
   void describe(ui::Accessible& self) const {
+    constexpr size_t most_values = 100;
     if (self.name.empty()) self.name = text(f::title);
-    for (size_t series = 0; series < model->series().size(); ++series)
-      for (size_t point = 0; point < model->point_count(series) && self.parts.size() < 100; ++point) {
+    for (size_t series = 0; series < model->series().size(); ++series) {
+      for (size_t point = 0; point < model->point_count(series); ++point) {
+        if (self.parts.size() >= most_values) return;
         ui::Accessible& part = self.parts.emplace_back();
         part.role = "label";
         part.name = format_text(u"%s, %s: %s", model->series()[series].name, model->x(series, point).name(),
                                 model->value(series, point).name());
       }
+    }
   }
 
   Scene scene_{};

@@ -21,6 +21,7 @@ struct TableMeasures {
 
 namespace {
 
+// In pixels.
 constexpr int32_t padding = 6;
 constexpr int32_t block_gap = 12;
 constexpr int32_t widest_name = 300;
@@ -28,26 +29,29 @@ constexpr int32_t widest_heading = 160;
 constexpr int32_t least_name = 60;
 
 std::u16string formatted(const TableMeasures& measures, const Datum& value) {
-  if (value.type != type_double || !measures.display) return value.null() ? std::u16string() : value.name();
+  if (value.null()) return {};
+  if (value.type != type_double || !measures.display) return value.name();
   std::u16string text;
   format_double(text, *measures.display, value.number, false);
   return text;
 }
 
-// Without a format, fractions stand under one another all the same.
+// The format of the figures. If the definition has none, all get two decimals as soon as one has a fraction, so that
+// they stand under one another.
 std::optional<DisplayFormat> display_of(Text format, const GraphModel& model) {
   if (!format.empty())
     if (auto display = compile_format(format, type_double)) return display;
   const auto has_fraction = [](const GraphModel::Point& point) {
     return point.value.type == type_double && point.value.number != std::trunc(point.value.number);
   };
-  const bool fractions = std::ranges::any_of(model.series(), [&](const GraphModel::Series& series) {
+  const auto has_fractions = [&](const GraphModel::Series& series) {
     return std::ranges::any_of(series.points, has_fraction);
-  });
+  };
+  const bool fractions = std::ranges::any_of(model.series(), has_fractions);
   return compile_format(fractions ? u"0.00" : u"", type_double);
 }
 
-// All digits count as the widest one, so that few texts need measuring.
+// Measures texts. In figures all digits count as a 0, so that few different texts are left.
 class Ruler {
  public:
   Ruler(const draw::Font& font, bool for_paper) : font_(font), how_{.for_paper = for_paper} {}
@@ -67,6 +71,7 @@ class Ruler {
   std::unordered_map<std::u16string, int32_t> widths_;
 };
 
+// The width of the names, and of each series with its heading.
 TableMeasures measured(const GraphModel& model, const draw::Font& font, const draw::Font& bold, Text format,
                        bool for_paper) {
   TableMeasures all{font, std::u16string(format), for_paper, display_of(format, model)};
@@ -105,35 +110,40 @@ Crosstab::Crosstab(const GraphElement& e, ModelPtr model, int32_t width, int32_t
     : model_(std::move(model)), title_(e.block.text(u"title")), ink_(e.ink), for_paper_(e.for_paper), font_(e.font),
       bold_(bold(e.font)), line_(draw::metrics(e.font).height + 6) {
   const Text format = e.block.text(u"format");
+  const auto holds = [&](const TableMeasures& measures) {
+    return measures.font == font_ && measures.format == format && measures.for_paper == for_paper_;
+  };
   measures_ = model_->measures;
-  const bool holds =
-      measures_ && measures_->font == font_ && measures_->format == format && measures_->for_paper == for_paper_;
-  if (!holds) {
+  if (!measures_ || !holds(*measures_)) {
     measures_ = std::make_shared<TableMeasures>(measured(*model_, font_, bold_, format, for_paper_));
     model_->measures = measures_;
   }
   arrange(width, most);
 }
 
-// In one block the room that is left is shared. In several, all columns are alike, so that they stand under each other.
+// Decides how many columns stand beside each other, and where.
 void Crosstab::arrange(int32_t width, int32_t most) {
-  const std::vector<int32_t>& own = measures_->widths;
-  const size_t count = own.size() - 1;
+  const std::vector<int32_t>& widths = measures_->widths;
+  const size_t count = widths.size() - 1;
   int64_t total = 0;
-  int64_t widest = 1;
-  for (const int32_t one : own) total += one + 2 * padding;
+  for (const int32_t each : widths) total += each + 2 * padding;
+
+  // In one block, each column gets its share of the room that is left.
   if (total <= most || count < 2) {
     across_ = count;
     const double factor = std::max(double(width) / double(total), 1.);
     double edge = 0;
-    for (const int32_t one : own) {
-      edge += (one + 2 * padding) * factor;
+    for (const int32_t each : widths) {
+      edge += (each + 2 * padding) * factor;
       edges_.push_back(int32_t(std::min(edge + .5, 1e8)));
     }
     return;
   }
-  for (const int32_t one : std::span(own).subspan(1)) widest = std::max<int64_t>(widest, one + 2 * padding);
-  const int64_t names = std::clamp<int64_t>(most - widest, least_name, own[0] + 2 * padding);
+
+  // In several blocks, all columns are alike, so that they stand under each other.
+  int64_t widest = 1;
+  for (const int32_t each : std::span(widths).subspan(1)) widest = std::max<int64_t>(widest, each + 2 * padding);
+  const int64_t names = std::clamp<int64_t>(most - widest, least_name, widths[0] + 2 * padding);
   const size_t fitting = size_t(std::max<int64_t>((most - names) / widest, 1));
   blocks_ = (count + fitting - 1) / fitting;
   across_ = (count + blocks_ - 1) / blocks_;
@@ -141,6 +151,7 @@ void Crosstab::arrange(int32_t width, int32_t most) {
   for (size_t i = 0; i <= across_; ++i) edges_.push_back(int32_t(names + int64_t(i) * column));
 }
 
+// Line 0 has the headings, and column 0 the names of the categories.
 std::u16string Crosstab::text(size_t line, size_t column) const {
   if (!line && !column) return u"";
   if (!line) return TextLook().formatted(model_->series()[column - 1].label);
@@ -167,8 +178,10 @@ Crosstab::Stretch Crosstab::whole_at(int32_t y, int32_t start, int32_t page) con
   const int32_t end = end_of(block);
   const int32_t first = block ? top : 0;  // with the title
   if (y >= end) return {y, y};
-  if (first >= start && end - first <= page) return {first, end};
-  if (const int32_t body = top + 2 * line_; y < body && first >= start) return {first, body};
+  const bool begins_here = first >= start;
+  if (begins_here && end - first <= page) return {first, end};
+  const int32_t first_line_end = top + 2 * line_;
+  if (begins_here && y < first_line_end) return {first, first_line_end};
   const int32_t above = top + (std::max(y - top, 0) / line_) * line_;
   return {above, above + line_};
 }
@@ -185,7 +198,7 @@ Crosstab::Stretch Crosstab::headings_for(int32_t y) const {
 void Crosstab::paint(draw::Canvas& canvas, Rect area) const {
   const draw::Canvas::Clipped clipped(canvas, area);
   const Rect seen = canvas.clip();
-  // On paper a line belongs to one page: readers of the file would find it twice.
+  // On paper a line belongs to one page, or who searches the file would find it twice.
   const auto shows = [&](int32_t y) {
     const int32_t middle = y + line_ / 2;
     if (for_paper_) return middle >= seen.y && middle < seen.bottom();
@@ -193,12 +206,16 @@ void Crosstab::paint(draw::Canvas& canvas, Rect area) const {
   };
   if (!title_.empty() && shows(area.y))
     canvas.label(title_, {area.x, area.y, area.width, line_}, bold_, ink_, {.ellipsis = true, .for_paper = for_paper_});
+  // Only the lines in sight are visited, as a table can have very many.
   const size_t last_block = block_at(seen.bottom() - area.y);
   for (size_t block = block_at(seen.y - area.y); block <= last_block; ++block) {
     const int32_t top = area.y + top_of(block);
     const size_t first = size_t(std::max(seen.y - top, 0) / line_);
-    for (size_t line = first; line < lines() && top + int32_t(line) * line_ < seen.bottom(); ++line)
-      if (const int32_t y = top + int32_t(line) * line_; shows(y)) paint_line(canvas, area, block, line, y);
+    for (size_t line = first; line < lines(); ++line) {
+      const int32_t y = top + int32_t(line) * line_;
+      if (y >= seen.bottom()) break;
+      if (shows(y)) paint_line(canvas, area, block, line, y);
+    }
   }
 }
 
@@ -212,9 +229,11 @@ void Crosstab::paint_line(draw::Canvas& canvas, Rect area, size_t block, size_t 
     const int32_t left = area.x + edges_[column];
     const int32_t width = edges_[column + 1] - edges_[column];
     if (left >= seen.right() || left + width <= seen.x) continue;
-    canvas.label(text(line, column ? before + column : 0), {left + padding, y, width - 2 * padding, line_ - 1},
-                 line ? font_ : bold_, ink_,
-                 {.align = column ? Align::right : Align::left, .ellipsis = true, .for_paper = for_paper_});
+    const std::u16string content = column ? text(line, before + column) : text(line, 0);
+    const Rect place{left + padding, y, width - 2 * padding, line_ - 1};
+    const Align align = column ? Align::right : Align::left;
+    canvas.label(content, place, line ? font_ : bold_, ink_,
+                 {.align = align, .ellipsis = true, .for_paper = for_paper_});
   }
   canvas.fill({area.x, y + line_ - 1, right - area.x, 1}, ink_.faded(line ? .15 : .4));
 }
@@ -231,6 +250,7 @@ GraphHit Crosstab::at(draw::Point p) const {
   return {series ? GraphPart::series : GraphPart::itself, series, line};
 }
 
+// What is refused is told in a box, and the dialog stays open.
 bool crosstab_dialog(Store& store) {
   const StorePtr held = store.shared_from_this();
   Block root = store.definition().root();
@@ -246,7 +266,8 @@ bool crosstab_dialog(Store& store) {
     if (store.stopped()) return true;
     const bool taken = store.change_definition([&](Block& now) {
       Block* const changed = first_crosstab(now);
-      for (size_t i = 0; changed && i < edits.size(); ++i) changed->set(rows[i].second, edits[i]->text());
+      if (!changed) return;
+      for (size_t i = 0; i < edits.size(); ++i) changed->set(rows[i].second, edits[i]->text());
     });
     if (taken) return true;
     const auto box = std::make_shared<ui::Dialog>(u"Cross Table");

@@ -21,8 +21,8 @@ class Crosstab {
     int32_t from = 0;
     int32_t to = 0;
   };
-  // What stays whole there on a page of that height which begins at `start`: a line, the headings with the first line,
-  // or all of a block.
+  // What a page mustn't cut at the height `y`: a line, the headings with the first line, or all of a block. `start` is
+  // where the page begins in the table, and `page` its height.
   Stretch whole_at(int32_t y, int32_t start, int32_t page) const;
   Stretch headings_for(int32_t y) const;  // what a page that begins there repeats; empty: nothing
 
@@ -47,10 +47,11 @@ class Crosstab {
   const int32_t line_;
   std::shared_ptr<const TableMeasures> measures_;
   std::vector<int32_t> edges_{0};  // of the names, and of the columns in a block
-  size_t across_ = 0;
+  size_t across_ = 0;              // columns in a block
   size_t blocks_ = 1;
 };
 
+// The data of a graph or cross table, as the element's expressions make it of the rows.
 ModelPtr model_of(const GraphElement&);
 
 }  // namespace kx::ravelin

@@ -1,4 +1,4 @@
-// The look of a GRAPH element comes from its attributes.
+// Painting GRAPH elements, whose look comes from their attributes, and pictures of elements for scripts.
 #include "features/ravelin/charts/elements.h"
 
 #include "features/ravelin/charts/crosstab.h"
@@ -15,13 +15,16 @@ class Attributes final : public Properties {
   explicit Attributes(const GraphElement& e) : e_(e) {}
 
   double number(Text path) override {
-    // Without a colour of its own it lies on its band.
-    return path == u"backcolor" && !e_.block.find(path) ? 0x20FFFFFF : e_.block.number(path);
+    constexpr double transparent = 0x20FFFFFF;
+    // Without a colour of its own, the graph lies on its band.
+    if (path == u"backcolor" && !e_.block.find(path)) return transparent;
+    return e_.block.number(path);
   }
   std::u16string text(Text path) override { return std::u16string(e_.block.text(path)); }
   Datum moment(Text path) override {
     const Datum written(e_.block.text(path));
-    return written.as(type_datetime).value_or(written.as(type_time).value_or(Datum()));
+    if (const std::optional<Datum> moment = written.as(type_datetime)) return *moment;
+    return written.as(type_time).value_or(Datum());
   }
   draw::Font font(const std::u16string& part) override {  // sizes are points, with either sign
     return {.face = text(part + u"facename"),
@@ -32,7 +35,8 @@ class Attributes final : public Properties {
   }
   Display display(Text path) override {
     const Setting* const setting = e_.block.find(path);
-    return setting && setting->expression ? display_by(e_.store, setting->expression) : Display();
+    if (!setting || !setting->expression) return {};
+    return display_by(e_.store, setting->expression);
   }
 
  private:
@@ -46,7 +50,7 @@ Scene scene_of(const GraphElement& e, const GraphModel& model, draw::Size size) 
   return compose(model, look, size);
 }
 
-// For the functions of scripts, which need neither a window nor pages.
+// An element for the functions of scripts, which need neither a window nor pages.
 class ElementPicture final : public GraphPicture {
  public:
   ElementPicture(Store& store, const Block& block)
@@ -56,7 +60,7 @@ class ElementPicture final : public GraphPicture {
     const std::shared_ptr<View> view = store_->view();
     const std::optional<View::GraphSpot> spot = view ? view->graph_at_pointer(block_) : std::nullopt;
     if (!spot) return {};
-    const GraphElement e = element({spot->first_row, spot->last_row}, false);
+    const GraphElement e = element({spot->first_row, spot->last_row}, /*for_paper=*/false);
     const draw::Size size{spot->width, spot->height};
     if (block_.kind == Kind::crosstab) return Crosstab(e, model_of(e), size.width, size.width).at({spot->x, spot->y});
     return scene_of(e, *model_of(e), size).at({spot->x + .5, spot->y + .5});
@@ -64,7 +68,7 @@ class ElementPicture final : public GraphPicture {
 
   std::vector<uint8_t> png() override {
     std::vector<uint8_t> bytes;
-    with_picture(false, [&](draw::Size size, const auto& paint) {
+    with_picture(/*for_paper=*/false, [&](draw::Size size, const auto& paint) {
       bytes = png_of(size, [&](draw::Canvas& canvas) {
         canvas.fill({0, 0, size.width, size.height}, Color::hex(0xFFFFFF));
         paint(canvas);
@@ -75,7 +79,7 @@ class ElementPicture final : public GraphPicture {
 
   std::u16string save_pdf(const std::string& path) override {
     std::u16string error;
-    with_picture(true, [&](draw::Size size, const auto& paint) { error = write_pdf(path, size, paint); });
+    with_picture(/*for_paper=*/true, [&](draw::Size size, const auto& paint) { error = write_pdf(path, size, paint); });
     return error;
   }
 
@@ -91,11 +95,13 @@ class ElementPicture final : public GraphPicture {
             for_paper};
   }
 
+  // A width or height in pixels.
   int32_t side(Text path, int32_t usual) const {
     const double given = block_.number(path) * definition_->pixels_per_unit();
     return given > 0 ? int32_t(std::clamp(given, 1., 19'000.)) : usual;
   }
 
+  // Calls `use` with the size of the picture and a function that paints it.
   void with_picture(bool for_paper, const auto& use) const {
     const GraphElement e = element(current_rows_of(*store_, block_), for_paper);
     const int32_t width = side(u"width", 400);

@@ -5,10 +5,12 @@
 
 namespace kx::ravelin {
 
+// A GRAPH or CROSSTAB with the rows that it shows.
 struct GraphElement {
   Store& store;
   const Block& block;
-  int32_t first_row, last_row;  // those of its band's group, else all
+  int32_t first_row;  // of its band's group, else of all
+  int32_t last_row;
   draw::Font font = {};
   draw::Color ink = {};
   bool for_paper = false;  // then kxm_zqngraphcreate runs at once; on the screen it is posted
@@ -16,7 +18,7 @@ struct GraphElement {
 
 void paint_graph_element(draw::Canvas&, draw::Rect, const GraphElement&);  // a GRAPH
 
-// Lets the user change the expressions of the first cross table. False without one, or when cancelled.
+// Lets the user change the expressions of the first cross table. False if there is none, or when cancelled.
 bool crosstab_dialog(Store&);
 
 }  // namespace kx::ravelin

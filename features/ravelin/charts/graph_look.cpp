@@ -13,7 +13,7 @@ namespace {
 bool is_usual_ink(int32_t color) { return color == 0 || color == 0x2000000; }
 bool is_usual_back(int32_t color) { return color == 0xFFFFFF || color == 0x40000000; }
 
-// 0 on a linear scale.
+// The base of a logarithmic scale; 0 for a linear one.
 double logarithm_base(int32_t scale_type) {
   switch (scale_type) {
     case 1: return 10;
@@ -22,6 +22,7 @@ double logarithm_base(int32_t scale_type) {
   }
 }
 
+// Reads the texts and axes of a graph. `growth_` is by how much texts with `autosize` follow the graph's size.
 class Reader {
  public:
   Reader(Properties& from, const GraphLook& look, const draw::Font& font, draw::Size size)
@@ -96,11 +97,15 @@ class Reader {
 GraphLook::GraphLook(Properties& from, draw::Size size, const draw::Font& font, Color usual_ink) {
   Reader read(from, *this, font, size);
   type = graph_type(read.whole(u"graphtype"));
-  ink = is_usual_ink(read.whole(u"textcolor")) ? usual_ink : ui::look::script_color(read.whole(u"textcolor"));
+  const int32_t text_color = read.whole(u"textcolor");
+  const int32_t shade_color = read.whole(u"shadecolor");
+  // In this order, since faint() needs ink and ground.
+  ink = is_usual_ink(text_color) ? usual_ink : ui::look::script_color(text_color);
   back = ui::look::script_color(read.whole(u"backcolor"));
-  shade = read.whole(u"shadecolor") ? ui::look::script_color(read.whole(u"shadecolor")) : faint(.05);
+  shade = shade_color ? ui::look::script_color(shade_color) : faint(.05);
   overlap = std::clamp(read.whole(u"overlappercent"), -100, 100) / 100.;
-  gap = read.whole(u"spacing") < 0 ? usual_gap : std::min(read.whole(u"spacing"), 1000) / 100.;
+  const int32_t spacing = read.whole(u"spacing");  // in percent; negative: not chosen
+  gap = spacing < 0 ? usual_gap : std::min(spacing, 1000) / 100.;
 
   // Seen straight from the front there would be no depth, so two zeros mean the usual view.
   int up = std::clamp(read.whole(u"elevation"), 0, 90);
@@ -116,7 +121,8 @@ GraphLook::GraphLook(Properties& from, draw::Size size, const draw::Font& font, 
   elevation = up * std::numbers::pi / 180;
   rotation = round * std::numbers::pi / 180;
   perspective = std::clamp(read.whole(u"perspective"), 0, 100) / 200.;
-  depth = read.whole(u"depth") > 0 ? std::min(read.whole(u"depth"), 500) / 100. : 1;
+  const int32_t depth_percent = read.whole(u"depth");
+  depth = depth_percent > 0 ? std::min(depth_percent, 500) / 100. : 1;
 
   title = from.text(u"title");
   legend = Legend(std::clamp(read.whole(u"legend"), 0, int(bottom)));
@@ -129,12 +135,14 @@ GraphLook::GraphLook(Properties& from, draw::Size size, const draw::Font& font, 
   values = read.axis(u"values.");
 }
 
+// By the script's format, else the usual one. A value that neither fits is written plainly.
 std::u16string TextLook::formatted(const Datum& datum, Text usual_format) const {
   if (datum.null()) return {};
-  std::optional<DisplayFormat> picture = format.empty() ? std::nullopt : compile_format(format, datum.type);
+  std::optional<DisplayFormat> picture;
+  if (!format.empty()) picture = compile_format(format, datum.type);
   if (!picture) picture = compile_format(usual_format, datum.type);
-  std::u16string text;
   if (!picture) return datum.name();
+  std::u16string text;
   if (datum.type == type_string) format_string(text, *picture, datum.text);
   else if (datum.type == type_double) format_double(text, *picture, datum.number);
   else format_datetime(text, *picture, datum.moment);

@@ -19,7 +19,7 @@ struct TextAbout {
 };
 using Display = std::function<std::u16string(Text, const TextAbout&)>;
 
-// By paths such as "values.dispattr.format".
+// Where a look is read from. Paths are such as "values.dispattr.format".
 class Properties {
  public:
   virtual double number(Text path) = 0;
@@ -32,6 +32,7 @@ class Properties {
   ~Properties() = default;
 };
 
+// How one kind of text is written.
 struct TextLook {
   draw::Font font;
   Color color;
@@ -41,18 +42,26 @@ struct TextLook {
   std::u16string format;
   Display display;
 
+  // What stands there in place of the text, as a `displayexpression` says.
   std::u16string shown(Text text, const TextAbout& about = {}) const {
-    return display ? display(text, about) : std::u16string(text);
+    if (display) return display(text, about);
+    return std::u16string(text);
   }
   std::u16string formatted(const Datum&, Text usual_format = {}) const;
 };
 
+// Scripts know lines and patterns by numbers; another number stands for none.
 using Line = std::optional<draw::Dashes>;
 constexpr Line line_of(int linestyle) {
-  return linestyle >= 0 && linestyle < 5 ? Line(draw::Dashes(linestyle)) : Line();
+  const bool exists = linestyle >= 0 && linestyle < 5;
+  return exists ? Line(draw::Dashes(linestyle)) : Line();
 }
-constexpr draw::Hatch hatch_of(int pattern) { return draw::Hatch(pattern >= 0 && pattern < 7 ? pattern : 0); }
+constexpr draw::Hatch hatch_of(int pattern) {
+  const bool exists = pattern >= 0 && pattern < 7;
+  return exists ? draw::Hatch(pattern) : draw::Hatch(0);
+}
 
+// How an axis is divided, labelled and drawn.
 struct AxisLook {
   enum Ticks { no_ticks, inside, outside, across };
   enum Unit { automatic, years, months, days, hours, minutes, seconds, microseconds };
@@ -70,10 +79,10 @@ struct AxisLook {
   Datum first_moment;
   Datum last_moment;
   Unit round_unit = automatic;
-  double base = 0;  // of a logarithmic scale
-  int major_divisions = 0;
+  double base = 0;          // of a logarithmic scale; 0: a linear one
+  int major_divisions = 0;  // 0: chosen by the room there is
   int minor_divisions = 0;
-  int every = 0;
+  int every = 0;  // which marks have a label: 1 all, 2 every second
   Line frame;
   Line primary;
   Line secondary;
@@ -96,8 +105,12 @@ struct GraphLook {
   Color ink;
   Color back;
   Color shade;
-  double overlap, gap;                             // in widths of a bar
-  double elevation, rotation, perspective, depth;  // two angles in radians, and two factors
+  double overlap;    // of neighbouring bars, in widths of a bar
+  double gap;        // between categories, likewise
+  double elevation;  // from where a graph with depth is seen: angles in radians
+  double rotation;
+  double perspective;  // by which part the back is smaller than the front
+  double depth;        // against the usual one
   std::u16string title;
   Legend legend;
   bool nulls_as_zero;
@@ -110,12 +123,13 @@ struct GraphLook {
   bool for_paper = false;
 
   bool is_3d() const { return type >= GraphType::area_3d; }
+  // The ink as if there was only that part of it on the ground.
   Color faint(double part) const { return mix(back.alpha ? back : Color::hex(0xFFFFFF), ink, part); }
 };
 
 class Store;
 struct Expression;
-// It holds the store and the expression.
+// Shows texts by an expression. The result keeps both the store and the expression alive.
 Display display_by(Store&, std::shared_ptr<const Expression>);
 
 }  // namespace kx::ravelin

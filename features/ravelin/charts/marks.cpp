@@ -10,26 +10,35 @@ struct Depth {
   double back = 0;
 };
 
+// Whether a place lies between 0 and 1, but for what calculating may have added.
+bool in_range(double place) { return std::abs(place - .5) <= .5 + 1e-9; }
+bool in_box(ScenePoint p) { return in_range(p.x) && in_range(p.y); }
 double cut(double place) { return std::clamp(place, 0., 1.); }
-bool in_box(ScenePoint p) { return std::abs(p.x - .5) <= .5 + 1e-9 && std::abs(p.y - .5) <= .5 + 1e-9; }
 
 // The part of a line that lies in the box.
 std::optional<std::pair<ScenePoint, ScenePoint>> clipped(ScenePoint a, ScenePoint b) {
+  // Where the part begins and ends, from 0 at `a` to 1 at `b`.
   double first = 0;
   double last = 1;
   for (const auto& [from, way] : {std::pair(a.x, b.x - a.x), std::pair(a.y, b.y - a.y)}) {
-    if (!way && std::abs(from - .5) > .5 + 1e-9) return {};
-    if (way) {
-      first = std::max(first, std::min(-from / way, (1 - from) / way));
-      last = std::min(last, std::max(-from / way, (1 - from) / way));
+    if (!way) {
+      if (!in_range(from)) return {};
+      continue;
     }
+    const double at_0 = -from / way;
+    const double at_1 = (1 - from) / way;
+    first = std::max(first, std::min(at_0, at_1));
+    last = std::min(last, std::max(at_0, at_1));
   }
   if (first > last) return {};
-  return std::pair(first > 0 ? a + (b - a) * first : a, last < 1 ? a + (b - a) * last : b);
+  const ScenePoint start = first > 0 ? a + (b - a) * first : a;
+  const ScenePoint end = last < 1 ? a + (b - a) * last : b;
+  return std::pair(start, end);
 }
 
 Color lit(Color color) { return mix(color, Color::hex(0xFFFFFF), .25); }
 
+// Draws the data. `Depth` is the part of the box's depth that a series takes; none in a flat graph.
 class Marks {
  public:
   explicit Marks(const Plot& plot) : plot_(plot), data_(plot.data), project_(plot.project) {}
@@ -47,7 +56,8 @@ class Marks {
   }
 
  private:
-  // Rows from the back; flat areas from the largest, so that the smaller ones stay in sight.
+  // Series that stand behind each other come from the back; flat areas from the largest, so that the smaller ones stay
+  // in sight.
   std::vector<size_t> order_of_painting() const {
     std::vector<size_t> order;
     std::vector<double> sizes;
@@ -65,7 +75,7 @@ class Marks {
     return order;
   }
 
-  // Places in the box travel as spots: x is u, y is v.
+  // A place in the box is a ScenePoint, too: x lies along the categories and y along the values. seen() projects it.
   ScenePoint place_of(const Plotted::Point& p) const { return {plot_.categories.at(p.x), plot_.values.at(p.value)}; }
   static bool shown(ScenePoint place) { return !std::isnan(place.x) && !std::isnan(place.y); }
   ScenePoint seen(ScenePoint place, double z) const { return project_(place.x, place.y, z); }
@@ -73,6 +83,7 @@ class Marks {
     for (ScenePoint& place : places) place = seen(place, z);
     return places;
   }
+  // What a category has of the axis, and how many pixels the axis has.
   double slot() const { return 1 / double(std::max<size_t>(plot_.model.categories().size(), 1)); }
   double length() const { return project_.lying ? project_.front.height : project_.front.width; }
   void add_shape(Shape shape) { plot_.scene.shapes.push_back(std::move(shape)); }
@@ -96,19 +107,24 @@ class Marks {
     return {-std::abs(off.x), -std::abs(off.y)};
   }
 
-  // The sides of a line that is drawn out into the depth. With `facing`, only those that run that way round.
+  // The sides of a line that is drawn out into the depth. Around a solid, `facing` is the area of its front, and only
+  // the sides that one sees from outside are drawn; 0 stands for a ribbon, which has an upper and a lower side.
   void add_sides(const Outline& line, Depth z, const Paint& paint, double facing) {
     std::vector<std::pair<std::pair<double, double>, Shape>> sides;
     for (size_t i = 1; i < line.size(); ++i) {
       Outline side{seen(line[i], z.front), seen(line[i - 1], z.front), seen(line[i - 1], z.back),
                    seen(line[i], z.back)};
-      if (facing && signed_area(side) * facing <= 0) continue;
-      const ScenePoint way = side[0] - side[1];
-      const bool top = facing ? std::abs(way.x) > std::abs(way.y) * .5 : signed_area(side) > 0;
       Color color = paint.shade;
-      if (top) color = facing ? lit(paint.color) : paint.color;
-      sides.push_back({turn_of((line[i] + line[i - 1]) * .5),
-                       {std::move(side), true, color, {draw::Dashes::solid, color, facing ? .4 : 1.2}, paint.hit}});
+      if (facing) {
+        if (signed_area(side) * facing <= 0) continue;
+        const ScenePoint way = side[0] - side[1];
+        const bool is_top = std::abs(way.x) > std::abs(way.y) * .5;
+        if (is_top) color = lit(paint.color);
+      } else if (signed_area(side) > 0) {
+        color = paint.color;
+      }
+      const Stroke edge{draw::Dashes::solid, color, facing ? .4 : 1.2};  // closes the gaps between sides
+      sides.push_back({turn_of((line[i] + line[i - 1]) * .5), {std::move(side), true, color, edge, paint.hit}});
     }
     std::ranges::stable_sort(sides, {}, [](const auto& side) { return side.first; });
     for (auto& [turn, side] : sides) add_shape(std::move(side));
@@ -116,11 +132,15 @@ class Marks {
 
   void add_solid(Outline places, Depth z, const Paint& paint) {
     Outline front = seen(places, z.front);
-    places.push_back(places.front());
-    if (z.back > z.front) add_sides(places, z, paint, signed_area(front) ? signed_area(front) : 1);
+    if (z.back > z.front) {
+      places.push_back(places.front());
+      const double area = signed_area(front);
+      add_sides(places, z, paint, area ? area : 1);
+    }
     add_shape({std::move(front), true, paint.fill, paint.edge, paint.hit});
   }
 
+  // Lines from a point to the axes.
   void add_drop_lines(ScenePoint place, double z) {
     const GraphLook& look = plot_.look;
     if (!in_box(place)) return;
@@ -140,17 +160,18 @@ class Marks {
     std::pair<double, double> turn = {};
   };
 
+  // Bars that are wide enough get edges on whole pixels. With `apart`, a pixel is left free beside the next one.
   void add_flat_bar(const Bar& bar, bool apart) {
     ScenePoint a = seen({bar.left, bar.foot}, 0);
     ScenePoint b = seen({bar.right, bar.end}, 0);
-    double& near = project_.lying ? a.y : a.x;
+    const double& near = project_.lying ? a.y : a.x;
     double& far = project_.lying ? b.y : b.x;
     if (far - near >= 4) {
       if (!plot_.scene.for_paper) {
         a = {std::round(a.x), std::round(a.y)};
         b = {std::round(b.x), std::round(b.y)};
       }
-      far -= apart;
+      if (apart) far -= 1;
     }
     add_shape({{a, {a.x, b.y}, b, {b.x, a.y}}, true, bar.paint.fill, bar.paint.edge, bar.paint.hit});
   }
@@ -170,11 +191,12 @@ class Marks {
         const ScenePoint place = place_of(all[i].points[point]);
         if (!shown(place)) continue;
         const double left = place.x + width * (double(i) * step - together / 2);
-        const double foot = plot_.values.at(all[i].points[point].foot);
-        Bar& bar = bars.emplace_back(Bar{left, left + width, std::isnan(foot) ? plot_.values.origin() : cut(foot),
-                                         cut(place.y), paint_of(all[i], point, usual)});
-        bar.turn = turn_of({left + width / 2, (bar.foot + bar.end) / 2});
-        add_drop_lines({left + width / 2, place.y}, z.front);
+        const double middle = left + width / 2;
+        double foot = plot_.values.at(all[i].points[point].foot);
+        foot = std::isnan(foot) ? plot_.values.origin() : cut(foot);
+        Bar& bar = bars.emplace_back(Bar{left, left + width, foot, cut(place.y), paint_of(all[i], point, usual)});
+        bar.turn = turn_of({middle, (bar.foot + bar.end) / 2});
+        add_drop_lines({middle, place.y}, z.front);
       }
     }
     if (!project_.flat()) std::ranges::stable_sort(bars, {}, &Bar::turn);
@@ -189,20 +211,26 @@ class Marks {
 
   // ---- Areas
 
-  // Where the upper edge leaves the box or crosses the origin, it gets a corner.
+  // The area between points without a gap and the origin. Where the line of the points leaves the box or crosses the
+  // origin, it gets a corner; and what lies above the origin is another piece than what lies below.
   void add_area_run(const Outline& run, Depth z, const Paint& paint) {
     const double origin = plot_.values.origin();
     Outline outline{{run.front().x, origin}};
+    std::vector<Outline> pieces;
     const auto finish = [&](double u) {
       if (outline.back() != ScenePoint{u, origin}) outline.push_back({u, origin});
-      if (outline.size() > 2) pieces_.push_back(outline);
+      if (outline.size() > 2) pieces.push_back(outline);
       outline = {{u, origin}};
     };
     for (size_t i = 0; i < run.size(); ++i) {
       const ScenePoint from = run[i ? i - 1 : 0];
       const ScenePoint to = run[i];
-      for (const double level : {double(to.y < from.y), origin, double(to.y > from.y)}) {
-        if ((from.y - level) * (to.y - level) >= 0) continue;
+      // The edges of the box and the origin, in the order in which the line meets them.
+      const bool rises = to.y > from.y;
+      const bool falls = to.y < from.y;
+      for (const double level : {falls ? 1. : 0., origin, rises ? 1. : 0.}) {
+        const bool crosses = (from.y - level) * (to.y - level) < 0;
+        if (!crosses) continue;
         const double u = std::lerp(from.x, to.x, (level - from.y) / (to.y - from.y));
         if (level == origin) finish(u);
         else outline.push_back({u, level});
@@ -211,10 +239,11 @@ class Marks {
       else outline.push_back({to.x, cut(to.y)});
     }
     finish(run.back().x);
-    if (!project_.flat()) std::ranges::sort(pieces_, {}, [this](const Outline& piece) { return turn_of(piece[1]); });
-    for (const Outline& piece : std::exchange(pieces_, {})) add_solid(piece, z, paint);
+    if (!project_.flat()) std::ranges::sort(pieces, {}, [this](const Outline& piece) { return turn_of(piece[1]); });
+    for (const Outline& piece : pieces) add_solid(piece, z, paint);
   }
 
+  // A point without a value parts the area in two.
   void add_area(const Series& series, Depth z) {
     const Paint usual(plot_.model, series.index, {});
     Paint paint = usual;
@@ -228,6 +257,7 @@ class Marks {
         run.push_back(place);
         continue;
       }
+      // A single point between gaps would have no area, so it gets half the width of its category.
       if (run.size() == 1) run = {run[0] - ScenePoint{slot() / 4}, run[0] + ScenePoint{slot() / 4}};
       if (!run.empty()) add_area_run(run, z, paint);
       if (project_.flat() && !run.empty()) add_run(run, {}, usual, {draw::Dashes::solid, usual.color, 1.5});
@@ -238,6 +268,7 @@ class Marks {
 
   // ---- Lines and points
 
+  // A line through points without a gap, as far as it lies in the box. With depth it is a ribbon.
   void add_run(const Outline& run, Depth z, const Paint& paint, Stroke stroke) {
     if (!stroke.dashes) return;
     Outline piece;
@@ -248,9 +279,11 @@ class Marks {
     };
     for (size_t i = 1; i < run.size(); ++i) {
       const auto part = clipped(run[i - 1], run[i]);
-      if (!part || piece.empty() || piece.back() != part->first) finish();
-      if (part && piece.empty()) piece.push_back(part->first);
-      if (part) piece.push_back(part->second);
+      const bool goes_on = part && !piece.empty() && piece.back() == part->first;
+      if (!goes_on) finish();
+      if (!part) continue;
+      if (piece.empty()) piece.push_back(part->first);
+      piece.push_back(part->second);
     }
     finish();
   }
@@ -263,19 +296,27 @@ class Marks {
       const ScenePoint place = place_of(series.points[point]);
       if (!shown(place) || plot_.model.has_own_style(series.index, point)) {
         add_run(run, z, usual, usual.line);
-        if (const Paint own = paint_of(series, point, usual); shown(place) && !run.empty())
+        if (shown(place) && !run.empty()) {
+          const Paint own = paint_of(series, point, usual);
           add_run({run.back(), place}, z, own, own.line);
+        }
         run.clear();
       }
       if (shown(place)) run.push_back(place);
     }
     add_run(run, z, usual, usual.line);
+
+    // Symbols would hide a line whose points lie close together, and a ribbon.
     const bool crowded = data_.form != Plotted::scatter && slot() * length() < 12;
-    add_points(series, (z.front + z.back) / 2, usual, !usual.line.dashes || (!crowded && z.back == z.front));
+    const bool is_ribbon = z.back != z.front;
+    const bool with_symbols = !usual.line.dashes || (!crowded && !is_ribbon);
+    add_points(series, (z.front + z.back) / 2, usual, with_symbols);
   }
 
-  // Also without symbols, a point is shown if it has a style of its own or no line reaches it.
+  // Also without symbols, a point is shown if it has a style of its own or no line reaches it. One that isn't shown can
+  // still be found by the pointer.
   void add_points(const Series& series, double z, const Paint& usual, bool with_symbols) {
+    // For the point in front of the first, the index is a vast number.
     const auto is_shown = [&](size_t point) {
       return point < series.points.size() && shown(place_of(series.points[point]));
     };
@@ -293,7 +334,6 @@ class Marks {
   const Plot& plot_;
   const Plotted& data_;
   const Projection& project_;
-  std::vector<Outline> pieces_;
 };
 
 }  // namespace

@@ -8,6 +8,7 @@ namespace {
 
 constexpr double full_turn = 2 * std::numbers::pi;
 
+// The pie of one series. Its outermost slices and their labels decide how large it can be.
 class Pie {
  public:
   Pie(Scene& scene, const GraphModel& model, const GraphLook& look, size_t series)
@@ -38,14 +39,14 @@ class Pie {
 
   void cut_slices() {
     const size_t count = model_.series().empty() ? 0 : model_.point_count(series_);
-    // Each is divided first, so that vast values have a sum.
+    // Each value is divided first, so that the sum of vast ones is still a number.
     const auto size = [&](size_t i) {
       const Datum& value = model_.value(series_, i);
       return value.type == type_double ? std::max(value.number, 0.) / double(count) : 0;
     };
     double total = 0;
-    double angle = look_.rotation;
     for (size_t i = 0; i < count; ++i) total += size(i);
+    double angle = look_.rotation;
     for (size_t i = 0; i < count; ++i) {
       if (!size(i)) continue;
       const double from = angle;
@@ -54,23 +55,28 @@ class Pie {
     }
   }
 
-  // The legend tells the names; without one the labels do.
+  // Each slice shows its amount, and its name unless a legend tells that. Slivers have no label.
   void make_labels(int32_t widest) {
+    const TextLook& look = look_.pie_text;
+    if (widest < 2 * look.font.height) return;
+    const Text format = look.format;
+    const bool in_percent = format.empty() || format.find(u'%') != format.npos;
     for (Slice& slice : slices_) {
-      if (slice.share() < .01 || widest < 2 * look_.pie_text.font.height) continue;
+      if (slice.share() < .01) continue;
       const double value = model_.value(series_, slice.point).number;
       const std::u16string name = look_.category.text.formatted(model_.categories()[slice.point]);
-      const Text format = look_.pie_text.format;
-      const bool in_percent = format.empty() || format.find(u'%') != format.npos;
-      const std::u16string amount = look_.pie_text.formatted(in_percent ? slice.share() : value, u"0%");
-      std::u16string text = look_.legend || name.empty() ? amount : name + u' ' + amount;
-      if (text != amount && draw::measure(text, look_.pie_text.font).width > widest) text[name.size()] = u'\n';
-      slice.label =
-          scene_.caption(look_.pie_text.shown(text, {model_.series()[series_].name, name, value, slice.share() * 100}),
-                         look_.pie_text, widest, {GraphPart::category, int32_t(series_) + 1, int32_t(slice.point) + 1});
+      std::u16string text = look.formatted(in_percent ? slice.share() : value, u"0%");
+      if (!look_.legend && !name.empty()) {
+        text = name + u' ' + text;
+        if (draw::measure(text, look.font).width > widest) text[name.size()] = u'\n';
+      }
+      const TextAbout about{model_.series()[series_].name, name, value, slice.share() * 100};
+      const GraphHit hit{GraphPart::category, int32_t(series_) + 1, int32_t(slice.point) + 1};
+      slice.label = scene_.caption(look.shown(text, about), look, widest, hit);
     }
   }
 
+  // Decides where the pie lies and how large it is.
   void fit(Rect room) {
     draw::Size label;
     double out = 0;
@@ -86,23 +92,28 @@ class Pie {
       shrink_ = look_.perspective / 2;
       side = .22 * look_.depth * std::cos(look_.elevation);
     }
-    const double reach = (1 + out) * (1 + shrink_);
-    radius_ = std::min((room.width / 2. - label.width - 6) / reach,
-                       (room.height - 2 * label.height - 8) / (2 * reach * squash_ + side));
-    // Labels that leave less than this are rather lost than the pie.
+    const double reach = (1 + out) * (1 + shrink_);  // in radii, from the middle to the farthest slice
+    const double by_width = (room.width / 2. - label.width - 6) / reach;
+    const double by_height = (room.height - 2 * label.height - 8) / (2 * reach * squash_ + side);
+    radius_ = std::min(by_width, by_height);
+    // The pie gets no smaller than this; labels that then find no room are left out.
     const double least = std::min(room.width, room.height) / (2 * reach + side) * .55;
     if (radius_ < least) radius_ = least;
     thickness_ = side * radius_;
     middle_ = {room.x + room.width / 2., room.y + (room.height - thickness_) / 2};
   }
 
-  // Of a place on the pie's top, in radii from its middle.
+  // Where a place on the pie's top lies in the picture. Such places are counted in radii from its middle.
   ScenePoint seen(ScenePoint p) const {
     return middle_ + ScenePoint{p.x * (1 + shrink_ * p.y), p.y * squash_} * radius_;
   }
   static ScenePoint toward(double angle) { return {std::sin(angle), -std::cos(angle)}; }
-  static ScenePoint tip(const Slice& slice) { return toward(slice.middle()) * (slice.share() > .9999 ? 0 : slice.out); }
+  static ScenePoint tip(const Slice& slice) {
+    const bool is_all = slice.share() > .9999;  // there is nothing to pull it out of
+    return toward(slice.middle()) * (is_all ? 0 : slice.out);
+  }
 
+  // The round edge of a slice, with more corners the longer it is.
   Outline rim(ScenePoint tip, double from, double to) const {
     const int steps = int((to - from) * std::sqrt(radius_) * 2) + 1;
     Outline points;
@@ -122,11 +133,13 @@ class Pie {
         const ScenePoint a = edge[i - 1];
         const ScenePoint b = edge[i];
         const ScenePoint down{0, thickness_};
-        const bool cut_face = i == 1 || i + 1 == edge.size();
-        if (a.x > b.x)
-          sides.push_back(
-              {cut_face ? std::min(a.y, b.y) : std::max(a.y, b.y),
-               {{a, b, b + down, a + down}, true, paint.shade, {draw::Dashes::solid, paint.shade, 1.2}, paint.hit}});
+        const bool faces_front = a.x > b.x;
+        if (!faces_front) continue;
+        // The faces where the slice was cut reach far back, and so come before the outer ones beside them.
+        const bool is_cut = i == 1 || i + 1 == edge.size();
+        const double order = is_cut ? std::min(a.y, b.y) : std::max(a.y, b.y);
+        const Stroke stroke{draw::Dashes::solid, paint.shade, 1.2};
+        sides.push_back({order, {{a, b, b + down, a + down}, true, paint.shade, stroke, paint.hit}});
       }
     }
     std::ranges::stable_sort(sides, {}, [](const auto& side) { return side.first; });
@@ -137,9 +150,10 @@ class Pie {
     const Paint paint(model_, series_, slice.point);
     Outline outline = rim(tip(slice), slice.from, slice.to);
     if (slices_.size() > 1) outline.push_back(seen(tip(slice)));
+    // Flat slices that aren't too narrow are parted by a line in the colour of the ground.
     const bool parted = !thickness_ && slice.share() * full_turn * radius_ > 6;
-    const bool has_edge = paint.edge.dashes || !parted;
-    const Stroke edge = has_edge ? paint.edge : Stroke{draw::Dashes::solid, look_.back};
+    Stroke edge = paint.edge;
+    if (!edge.dashes && parted) edge = {draw::Dashes::solid, look_.back};
     scene_.shapes.push_back({std::move(outline), true, paint.fill, edge, paint.hit});
   }
 
@@ -152,8 +166,10 @@ class Pie {
       const draw::Size size = slice.label->extent();
       const double below = way.y > 0 ? thickness_ * std::min(1., way.y * 4) : 0;
       const ScenePoint edge = seen(tip(slice) + way) + ScenePoint{0, below};
-      slice.label->middle = edge + ScenePoint{std::clamp(way.x * 2, -1., 1.) * (size.width / 2. + 4),
-                                              std::clamp(way.y * 1.5, -1., 1.) * (size.height / 2. + 3)};
+      // The label touches the edge with its nearest side or corner.
+      const double across = std::clamp(way.x * 2, -1., 1.) * (size.width / 2. + 4);
+      const double down = std::clamp(way.y * 1.5, -1., 1.) * (size.height / 2. + 3);
+      slice.label->middle = edge + ScenePoint{across, down};
       scene_.add_if_free(*slice.label);
     }
   }
@@ -165,13 +181,14 @@ class Pie {
   std::vector<Slice> slices_;
   ScenePoint middle_;
   double radius_ = 0;
-  double squash_ = 1;
-  double shrink_ = 0;
-  double thickness_ = 0;
+  double squash_ = 1;     // how high the round top is seen, against its width
+  double shrink_ = 0;     // by which part the far edge is narrower
+  double thickness_ = 0;  // in pixels; 0: flat
 };
 
 }  // namespace
 
+// Sets the pies in rows, so many beside each other that they become as large as they can.
 void add_pies(Scene& scene, const GraphModel& model, const GraphLook& look, Rect room) {
   const int32_t count = std::max(int32_t(model.series().size()), 1);  // an empty ring for none
   const auto rows_for = [count](int32_t columns) { return (count + columns - 1) / columns; };
@@ -181,9 +198,11 @@ void add_pies(Scene& scene, const GraphModel& model, const GraphLook& look, Rect
   int32_t columns = 1;
   for (int32_t tried = 2; tried <= count; ++tried)
     if (side_for(tried) > side_for(columns)) columns = tried;
+  const draw::Size size{room.width / columns, room.height / rows_for(columns)};
   for (int32_t i = 0; i < count; ++i) {
-    const draw::Size size{room.width / columns, room.height / rows_for(columns)};
-    Rect cell{room.x + i % columns * size.width, room.y + i / columns * size.height, size.width, size.height};
+    const int32_t column = i % columns;
+    const int32_t row = i / columns;
+    Rect cell{room.x + column * size.width, room.y + row * size.height, size.width, size.height};
     if (count > 1 && size.height > 50) {
       const std::u16string name = look.series.text.formatted(model.series()[size_t(i)].label);
       Caption caption = scene.caption(look.series.text.shown(name, {.series = name}), look.series.text, size.width - 4,

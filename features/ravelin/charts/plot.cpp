@@ -6,10 +6,12 @@
 namespace kx::ravelin {
 namespace {
 
-constexpr int32_t label_gap = 6;
+constexpr int32_t label_gap = 6;  // pixels between an axis and its labels
+constexpr int32_t title_gap = 3;
 
 bool is_one_of(GraphType type, std::initializer_list<GraphType> types) { return std::ranges::count(types, type); }
 
+// Each value becomes the sum of all up to there.
 void accumulate(std::vector<Plotted::Point>& points) {
   double sum = 0;
   for (Plotted::Point& p : points) {
@@ -19,7 +21,7 @@ void accumulate(std::vector<Plotted::Point>& points) {
   }
 }
 
-// In percent of all values, whatever their signs.
+// Each value becomes its percentage of all values, whatever their signs.
 void as_shares(std::vector<Plotted::Point>& points) {
   double total = 0;
   for (const Plotted::Point& p : points)
@@ -28,25 +30,34 @@ void as_shares(std::vector<Plotted::Point>& points) {
   for (Plotted::Point& p : points) p.value = p.value / total * 100;
 }
 
-// Positive values pile up and negative ones down.
+// Piles up the series of one category: positive values upwards and negative ones downwards.
 void stack(std::vector<Plotted::Series>& all, size_t category, bool as_shares) {
   double total = 0;
   for (const Plotted::Series& series : all) {
     const double value = series.points[category].value;
     if (!std::isnan(value)) total += std::abs(value);
   }
-  double ends[2] = {};
+  double top = 0;
+  double bottom = 0;
   for (Plotted::Series& series : all) {
     Plotted::Point& p = series.points[category];
     if (std::isnan(p.value)) continue;
-    double& end = ends[p.value < 0];
+    double& end = p.value < 0 ? bottom : top;
     if (end) p.foot = end;
     end += as_shares && total ? p.value / total * 100 : p.value;
     p.value = end;
   }
 }
 
-// One of the two axes at the front: the one below the box or the one beside it, where the side wall is.
+// A tick where a mark meets its axis. `out` leads away from the picture, and is the length of the tick.
+void add_tick(Scene& scene, ScenePoint foot, ScenePoint out, AxisLook::Ticks ticks, Color color) {
+  const ScenePoint inner = ticks == AxisLook::outside ? foot : foot - out;
+  const ScenePoint outer = ticks == AxisLook::inside ? foot : foot + out;
+  scene.add_line(inner, outer, {draw::Dashes::solid, color});
+}
+
+// One of the two axes at the front: the one below the box or the one beside it, where the side wall is. Its title and
+// labels take their room from the graph before the box is placed; all is drawn afterwards.
 class Axis {
  public:
   Axis(Scene& scene, const GraphLook& graph, const AxisLook& look, bool below, bool of_values)
@@ -55,33 +66,37 @@ class Axis {
 
   Rect cut_beside(Rect& room, int32_t width) const { return right_ ? room.cut_right(width) : room.cut_left(width); }
 
+  // The title lies outermost, unless it would take more than a quarter of the room.
   void add_title(Rect& room) const {
-    Caption title =
-        scene_.caption(look_.label_text.shown(look_.label), look_.label_text, below_ ? room.width : room.height,
-                       {part_ == GraphPart::values_axis ? GraphPart::values_label : GraphPart::category_label});
+    const GraphPart part = part_ == GraphPart::values_axis ? GraphPart::values_label : GraphPart::category_label;
+    const int32_t longest = below_ ? room.width : room.height;
+    Caption title = scene_.caption(look_.label_text.shown(look_.label), look_.label_text, longest, {part});
     if (!below_ && !title.degrees) title.degrees = 90;
     const draw::Size size = title.extent();
     if (title.text.empty()) return;
-    const double along = int(title.align) / 2.;
+    const double along = int(title.align) / 2.;  // 0 at the axis' start, 1 at its end
     if (below_) {
       if (size.height > room.height / 4) return;
-      const Rect strip = room.cut_bottom(size.height + 3);
-      title.middle =
-          ScenePoint{strip.x + (strip.width - size.width) * along + size.width / 2., strip.bottom() - size.height / 2.};
+      const Rect strip = room.cut_bottom(size.height + title_gap);
+      title.middle.x = strip.x + (strip.width - size.width) * along + size.width / 2.;
+      title.middle.y = strip.bottom() - size.height / 2.;
     } else {
       if (size.width > room.width / 4) return;
-      const Rect strip = cut_beside(room, size.width + 3);
-      title.middle = ScenePoint{strip.x + 3 * right_ + size.width / 2.,
-                                strip.bottom() - (strip.height - size.height) * along - size.height / 2.};
+      const Rect strip = cut_beside(room, size.width + title_gap);
+      title.middle.x = strip.x + (right_ ? title_gap : 0) + size.width / 2.;
+      title.middle.y = strip.bottom() - (strip.height - size.height) * along - size.height / 2.;
     }
     scene_.add_if_free(std::move(title));
   }
 
   // Chooses the labels that fit along that length: all level, else in two lines, else slanted, else only every so many.
+  // Away from the axis they may reach as far as `deepest`.
   void choose_labels(const Scale& scale, double length, int32_t deepest) {
     const std::vector<double>& marks = scale.marks();
-    const double pitch = marks.size() > 1 ? length * std::abs(scale.at(marks[1]) - scale.at(marks[0])) : length;
+    double pitch = length;  // from one mark to the next
+    if (marks.size() > 1) pitch = length * std::abs(scale.at(marks[1]) - scale.at(marks[0]));
     const double line = draw::metrics(look_.text.font).height;
+    // One mark in how many has a label, if each label needs that much of the axis.
     const auto stride_for = [&](double needed) {
       const auto stride = size_t(std::min(std::ceil(needed / std::max(pitch, 1e-6) / look_.every), 1e7));
       return std::max<size_t>(stride, 1) * size_t(look_.every);
@@ -109,6 +124,7 @@ class Axis {
     }
   }
 
+  // What the labels need away from the axis.
   int32_t depth() const {
     if (labels_.empty()) return 0;
     return (below_ ? largest().height : largest().width) + label_gap;
@@ -130,19 +146,16 @@ class Axis {
     for (const double place : major_places(scale)) add_across(p, place, {look_.major_grid, graph_.ink.faded(.1)});
   }
 
+  // The axis itself, the edge opposite, the line through zero, and the ticks.
   void add_lines(const Projection& p, const Scale& scale) const {
     const Color color = graph_.faint(.38);
     scene_.add_line(at(p, 0, 0, 0), at(p, 1, 0, 0), {look_.primary, color}, {part_});
     scene_.add_line(at(p, 0, 1, 1), at(p, 1, 1, 1), {look_.secondary, color});
-    if (scale.has_zero() && (scale.origin() > 0 || p.flat())) add_across(p, scale.origin(), {look_.origin, color});
+    const bool zero_is_free = scale.origin() > 0 || p.flat();  // with depth, the floor may lie there
+    if (scale.has_zero() && zero_is_free) add_across(p, scale.origin(), {look_.origin, color});
     const auto add_ticks = [&](AxisLook::Ticks ticks, double length, const std::vector<double>& places) {
       if (!ticks) return;
-      const ScenePoint out = outward() * length;
-      for (const double place : places) {
-        const ScenePoint foot = at(p, place, 0, 0);
-        scene_.add_line(foot - out * (ticks != AxisLook::outside), foot + out * (ticks != AxisLook::inside),
-                        {draw::Dashes::solid, color});
-      }
+      for (const double place : places) add_tick(scene_, at(p, place, 0, 0), outward() * length, ticks, color);
     };
     add_ticks(look_.major_ticks, 4, major_places(scale));
     if (look_.minor_ticks) add_ticks(look_.minor_ticks, 2, scale.places_between(look_.minor_divisions));
@@ -171,7 +184,7 @@ class Axis {
  private:
   struct Label {
     Caption caption;
-    double place;
+    double place;  // along the axis, from 0 to 1
   };
 
   void make_labels(const Scale& scale, size_t stride, int32_t widest, double degrees) {
@@ -185,7 +198,8 @@ class Axis {
     }
   }
 
-  // Each at the blank nearest to its middle. False, and nothing changes, if one is still too wide.
+  // Breaks each label that needs it in two lines, at the blank nearest to its middle. False, and nothing changes, if
+  // one is still too wide.
   bool break_labels(double room) {
     std::vector<Label> broken = labels_;
     for (Label& label : broken) {
@@ -212,7 +226,7 @@ class Axis {
     return most;
   }
 
-  // Between neighbours, so that they keep apart.
+  // How far neighbouring labels must be from each other along the axis, so that none touches another.
   double step_needed() const {
     double needed = 0;
     for (size_t i = 0; i < labels_.size(); ++i) {
@@ -221,7 +235,7 @@ class Axis {
       const double angle = (c.degrees + (below_ ? 0 : 90)) * std::numbers::pi / 180;
       const bool centred = !c.degrees && c.align == draw::Align::center;
       const double width = centred ? (c.size.width + next.size.width) / 2. : c.size.width;
-      // Labels are apart once they are so in one of their two directions.
+      // Slanted labels are apart as soon as they are so in one of two directions: along their text, or across it.
       const double along_text = (width + 6) / std::abs(std::cos(angle));
       const double across_text = (c.size.height + .5) / std::abs(std::sin(angle));
       needed = std::max(needed, std::min(along_text, across_text));
@@ -242,6 +256,7 @@ class Axis {
     c.middle = foot + ScenePoint{across, (c.size.width * sin + c.size.height * cos) / 2};
   }
 
+  // Where grid lines and ticks go: to the labelled categories, else to all marks, but no more than some 500.
   std::vector<double> major_places(const Scale& scale) const {
     std::vector<double> places;
     if (scale.of_categories()) {
@@ -254,6 +269,7 @@ class Axis {
     return places;
   }
 
+  // A place in the box by its distance along the axis and away from it, both from 0 to 1.
   ScenePoint at(const Projection& p, double along, double away, double z) const {
     if (p.lying && !below_) along = 1 - along;
     if (below_) return p.in_box(along, away, z);
@@ -264,7 +280,7 @@ class Axis {
     return {right_ ? 1. : -1., 0};
   }
 
-  // Over the back wall, and on to the front over the floor or the side wall.
+  // A line away from the axis: over the back wall, and on to the front over the floor or the side wall.
   void add_across(const Projection& p, double place, Stroke stroke) const {
     scene_.add_line(at(p, place, 0, 1), at(p, place, 1, 1), stroke);
     if (!p.flat()) scene_.add_line(at(p, place, 0, 0), at(p, place, 0, 1), stroke);
@@ -313,7 +329,7 @@ class SeriesAxis {
       title_ = scene.caption(look_.label_text.shown(look_.label), look_.label_text, widest, {GraphPart::series_label});
   }
 
-  // Beyond the back's edge.
+  // What labels and title need beyond the edge of the back, which lies `shift` beside the front.
   int32_t room_needed(double shift) const {
     double most = title_ ? title_->extent().width + label_gap : 0;
     for (const auto& [label, z] : labels_)
@@ -325,11 +341,8 @@ class SeriesAxis {
     const double side = p.shift.x < 0;
     for (const auto& [label, z] : labels_) {
       scene_.add_line(p.in_box(0, 0, z), p.in_box(1, 0, z), {look_.major_grid, graph_.faint(.15)});
-      const ScenePoint foot = p.in_box(1 - side, 0, z);
       const ScenePoint out{side ? -4. : 4., 0};
-      if (const auto ticks = look_.major_ticks)
-        scene_.add_line(foot - out * (ticks != AxisLook::outside), foot + out * (ticks != AxisLook::inside),
-                        {draw::Dashes::solid, graph_.faint(.38)});
+      if (look_.major_ticks) add_tick(scene_, p.in_box(1 - side, 0, z), out, look_.major_ticks, graph_.faint(.38));
     }
     if (p.flat()) return;
     scene_.add_line(p.in_box(1 - side, 0, 0), p.in_box(1 - side, 0, 1), {look_.primary, graph_.faint(.38)},
@@ -357,6 +370,7 @@ class SeriesAxis {
   std::optional<Caption> title_;
 };
 
+// How far the back lies off the front: the more series stand behind each other the farther, up to a third of the room.
 ScenePoint depth_shift(const GraphLook& look, const Plotted& data, Rect room) {
   if (!look.is_3d()) return {};
   const double rows = data.in_rows ? std::clamp<double>(double(data.series.size()), 1, 4) : 1;
@@ -379,36 +393,48 @@ Plotted::Plotted(const GraphModel& model, const GraphLook& look) {
   const GraphType type = look.type;
   if (is_one_of(type, {GraphType::area, area_3d})) form = Form::area;
   else if (is_one_of(type, {GraphType::line, line_3d})) form = Form::line;
-  else form = type == GraphType::scatter ? Form::scatter : Form::bar;
+  else if (type == GraphType::scatter) form = Form::scatter;
+  else form = Form::bar;
   lying = is_one_of(type, {GraphType::bar, stacked_bar, bar_3d, stacked_bar_3d});
   stacked = is_one_of(type, {stacked_bar, stacked_column, stacked_bar_3d, stacked_column_3d});
   in_rows = is_one_of(type, {area_3d, bar_3d, column_3d, line_3d});
 
   for (size_t index = 0; index < model.series().size(); ++index) {
     const bool overlay = model.style(index, {}, Style::overlay);
-    std::vector<Point>& points = (overlay ? overlays : series).emplace_back(Series{index, {}}).points;
-    for (size_t i = 0; i < model.point_count(index); ++i)
-      points.push_back({form == Form::scatter ? xs.number_of(model.x(index, i)) : double(i),
-                        values.number_of(model.value(index, i))});
-  }
-  const bool numbers = values.type == type_double || values.type == type_void;
-  for (auto* list : {&series, &overlays})
-    for (Series& s : *list) {
-      for (Point& p : s.points)
-        if (numbers && look.nulls_as_zero && std::isnan(p.value)) p.value = 0;
-      if (numbers && look.values.percent && !(stacked && list == &series)) as_shares(s.points);
-      if (numbers && look.values.cumulative) accumulate(s.points);
+    std::vector<Series>& list = overlay ? overlays : series;
+    std::vector<Point>& points = list.emplace_back(Series{index, {}}).points;
+    for (size_t i = 0; i < model.point_count(index); ++i) {
+      const double x = form == Form::scatter ? xs.number_of(model.x(index, i)) : double(i);
+      points.push_back({x, values.number_of(model.value(index, i))});
     }
-  stacked &= numbers;  // moments and texts have no sum
-  for (size_t i = 0; stacked && i < model.categories().size(); ++i) stack(series, i, look.values.percent);
-  for (auto* list : {&series, &overlays})
-    for (const Series& s : *list)
-      for (const Point& p : s.points) {
+  }
+
+  const bool numbers = values.type == type_double || values.type == type_void;
+  if (!numbers) stacked = false;  // moments and texts have no sum
+  const auto prepare = [&](std::vector<Point>& points, bool part_of_stack) {
+    for (Point& p : points)
+      if (look.nulls_as_zero && std::isnan(p.value)) p.value = 0;
+    if (look.values.percent && !part_of_stack) as_shares(points);
+    if (look.values.cumulative) accumulate(points);
+  };
+  if (numbers) {
+    for (Series& each : series) prepare(each.points, stacked);
+    for (Series& each : overlays) prepare(each.points, false);
+  }
+  if (stacked)
+    for (size_t i = 0; i < model.categories().size(); ++i) stack(series, i, look.values.percent);
+
+  for (const auto* list : {&series, &overlays}) {
+    for (const Series& each : *list) {
+      for (const Point& p : each.points) {
         xs.include(p.x);
         values.include(p.value);
       }
+    }
+  }
 }
 
+// First titles, depth and labels take their room, then all is drawn from the back to the front.
 void add_plot(Scene& scene, const GraphModel& model, const GraphLook& look, Rect room) {
   const Plotted data(model, look);
   Axis categories(scene, look, look.category, !data.lying, false);
@@ -418,7 +444,7 @@ void add_plot(Scene& scene, const GraphModel& model, const GraphLook& look, Rect
   below.add_title(room);
   beside.add_title(room);
 
-  const int32_t edge = (room.right() + std::min(room.right() + 8, scene.area.right())) / 2;  // for labels
+  const int32_t edge = (room.right() + std::min(room.right() + 8, scene.area.right())) / 2;  // labels may reach it
   const ScenePoint shift = depth_shift(look, data, room);
   SeriesAxis series(scene, model, look, data, room.width / 5);
   const int32_t sideways = int32_t(std::abs(shift.x));
@@ -427,16 +453,18 @@ void add_plot(Scene& scene, const GraphModel& model, const GraphLook& look, Rect
   else room.cut_left(sideways + series.room_needed(shift.x));
   room.cut_top(int32_t(-shift.y) + line / 2);
 
-  const auto steps = [&](bool across) { return across ? room.width / (5 * line) : room.height / (2 * line); };
+  // How many labels there is room for.
+  const int32_t steps_across = room.width / (5 * line);
+  const int32_t steps_up = room.height / (2 * line);
   const bool from_zero = data.form == Plotted::bar || data.form == Plotted::area;
-  Plot plot{
-      scene,
-      model,
-      look,
-      data,
-      {},
-      data.form == Plotted::scatter ? Scale(data.xs, look.category, false, steps(true)) : Scale(model.categories()),
-      Scale(data.values, look.values, from_zero, steps(data.lying))};
+  const bool is_scatter = data.form == Plotted::scatter;
+  Plot plot{scene,
+            model,
+            look,
+            data,
+            {},
+            is_scatter ? Scale(data.xs, look.category, false, steps_across) : Scale(model.categories()),
+            Scale(data.values, look.values, from_zero, data.lying ? steps_across : steps_up)};
   const Scale& below_scale = data.lying ? plot.values : plot.categories;
   const Scale& beside_scale = data.lying ? plot.categories : plot.values;
 

@@ -10,13 +10,16 @@ namespace kx::ravelin {
 struct Projection {
   Rect front;
   bool lying = false;  // the categories run down and the values across
-  ScenePoint shift;    // of the back
-  double shrink = 0;   // of the back
+  ScenePoint shift;    // by which the back lies off the front
+  double shrink = 0;   // by which part the back is smaller than the front
 
   bool flat() const { return shift == ScenePoint() && !shrink; }
-  ScenePoint operator()(double u, double v, double z = 0) const { return in_box(lying ? v : u, lying ? 1 - u : v, z); }
+  ScenePoint operator()(double u, double v, double z = 0) const {
+    if (lying) return in_box(v, 1 - u, z);
+    return in_box(u, v, z);
+  }
   ScenePoint in_box(double across, double up, double z) const;
-  ScenePoint vanishing_point() const;  // sides are seen that face it
+  ScenePoint vanishing_point() const;  // one sees the sides that face this point
 };
 
 // The numbers as they are plotted: summed up, as shares, stacked.
@@ -29,8 +32,9 @@ struct Plotted {
   bool in_rows;  // each series has a row of its own in the depth
 
   struct Point {
-    double x, value;    // NAN: nothing is shown
-    double foot = NAN;  // in a stack: where it begins
+    double x;  // NAN, here or as the value: nothing is shown
+    double value;
+    double foot = NAN;  // where a part of a stack begins; NAN: at the origin
   };
   struct Series {
     size_t index;  // in the model
@@ -42,6 +46,7 @@ struct Plotted {
   Extent values;
 };
 
+// All that is needed to draw the data.
 struct Plot {
   Scene& scene;
   const GraphModel& model;
@@ -52,6 +57,6 @@ struct Plot {
   Scale values;
 };
 
-void add_marks(const Plot&);
+void add_marks(const Plot&);  // the bars, areas, lines and points themselves
 
 }  // namespace kx::ravelin

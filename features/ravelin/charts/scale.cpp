@@ -9,9 +9,9 @@
 namespace kx::ravelin {
 namespace {
 
-constexpr double vast = 1e300;  // differences of vast numbers don't overflow
-constexpr double hair = 1e-9;   // what calculating may have added to a whole number
-constexpr double second = 1 / 86400.;
+constexpr double vast = 1e300;         // differences of vast numbers don't overflow
+constexpr double hair = 1e-9;          // what calculating may have added to a whole number
+constexpr double second = 1 / 86400.;  // moments are counted in days
 
 // The next of 1, 2, 5, 10, 20 ...
 double round_step(double wanted) {
@@ -35,8 +35,10 @@ double start_of_month(int month) {
   return Datum(date, type_date).number;
 }
 
+// The first and last month of an axis that has both moments, in steps of so many months.
 std::pair<int, int> months_around(double least, double most, int step) {
-  const int last = month_of(most) + (start_of_month(month_of(most)) < most);
+  int last = month_of(most);
+  if (start_of_month(last) < most) ++last;
   return {month_of(least) / step * step, (last + step - 1) / step * step};
 }
 
@@ -44,7 +46,8 @@ std::pair<int, int> months_around(double least, double most, int step) {
 
 double Extent::number_of(const Datum& datum) {
   if (datum.null()) return NAN;
-  if (type == type_void || (type == type_date && datum.type == type_datetime)) type = datum.type;
+  const bool gets_time = type == type_date && datum.type == type_datetime;
+  if (type == type_void || gets_time) type = datum.type;
   if (type != type_string) return std::clamp(datum.number, -vast, vast);
   const auto [known, fresh] = text_places.try_emplace(datum.name(), texts.size() + 1);
   if (fresh) texts.push_back(known->first);
@@ -73,6 +76,8 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
     for (size_t i = 1; i <= extent.texts.size(); ++i) marks_.push_back(double(i));
     return;
   }
+
+  // First the ends of the data, with zero where that is near or bars need it.
   if (type_ == type_double) base_ = look.base;
   if (extent.least <= extent.most) {
     least_ = std::max(extent.least, -vast);
@@ -86,17 +91,20 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
     least_ = std::min(least_, 0.);
     most_ = std::max(most_, 0.);
   } else if (from_zero && type_ != type_double) {
-    least_ -= (most_ - least_) / 20;  // the shortest bar is still one
+    least_ -= (most_ - least_) / 20;  // so that also the earliest moment has a bar
   }
-  if (!base_ && most_ - least_ <= std::max(std::abs(most_) * 1e-12, 1 / vast)) {
+  const bool same_ends = most_ - least_ <= std::max(std::abs(most_) * 1e-12, 1 / vast);
+  if (!base_ && same_ends) {
+    const bool at_zero = std::abs(most_) < 1 / vast;
     double room = std::abs(most_) / 10;
-    if (type_ == type_time) room = 1 / 24.;
-    else if (is_moment(type_) || std::abs(most_) < 1 / vast) room = 1;
-    least_ -= std::abs(most_) < 1 / vast ? 0 : room;
+    if (type_ == type_time) room = 1 / 24.;  // an hour
+    else if (is_moment(type_) || at_zero) room = 1;
+    if (!at_zero) least_ -= room;
     most_ += room;
   }
   if (type_ == type_time) least_ = std::max(least_, 0.);
 
+  // The script may have chosen other ends. Those that are free move out to round marks.
   const bool given = take_bounds(look);
   const bool rounded = !given && look.round_to > 0 && !base_;
   if (rounded) round_bounds(look);
@@ -105,10 +113,11 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
   if (base_) mark_powers(steps, !given);
   else if (is_moment(type_)) mark_moments(steps, free);
   else mark_numbers(parts ? parts : steps, free);
+
+  // A number of divisions that was asked for is kept, whatever the marks. They stay round if there are few enough.
   if (parts) {
     const bool round_numbers = free && !base_ && type_ == type_double;
-    if (round_numbers && int(marks_.size()) <= parts + 1)
-      most_ = least_ + (marks_[1] - marks_[0]) * parts;  // so that they stay round
+    if (round_numbers && int(marks_.size()) <= parts + 1) most_ = least_ + (marks_[1] - marks_[0]) * parts;
     marks_.clear();
     for (int i = 0; i <= parts; ++i) {
       const double part = double(i) / parts;
@@ -129,16 +138,19 @@ bool Scale::take_bounds(const AxisLook& look) {
     least = look.first_moment.as(type).value_or(Datum()).number;
     most = look.last_moment.as(type).value_or(Datum()).number;
   }
-  if (!(most - least > std::max(std::abs(most) * 1e-12, 1 / vast))) return false;
+  const bool has_room = most - least > std::max(std::abs(most) * 1e-12, 1 / vast);  // false if a moment isn't set
+  if (!has_room) return false;
   if (base_ && least <= 0) return false;
   least_ = least;
   most_ = most;
   return true;
 }
 
+// Moves the ends out to whole units that the script has chosen, such as 3 months.
 void Scale::round_bounds(const AxisLook& look) {
   const bool by_years = look.round_unit == AxisLook::years;
-  if (is_moment(type_) && (by_years || look.round_unit == AxisLook::months)) {
+  const bool by_months = by_years || look.round_unit == AxisLook::months;
+  if (is_moment(type_) && by_months) {
     if (type_ == type_time) return;
     const int months = int(std::clamp(look.round_to * (by_years ? 12 : 1), 1., 12000.));
     const auto [first, last] = months_around(least_, most_, months);
@@ -146,7 +158,7 @@ void Scale::round_bounds(const AxisLook& look) {
     most_ = std::max(most_, start_of_month(last));
     return;
   }
-  constexpr double days[] = {1, 0, 0, 1, 3600 * second, 60 * second, second, second / 1e6};
+  constexpr double days[] = {1, 0, 0, 1, 3600 * second, 60 * second, second, second / 1e6};  // by AxisLook::Unit
   const double unit = std::min(look.round_to, vast) * (is_moment(type_) ? days[look.round_unit] : 1);
   const double least = std::floor(least_ / unit + hair) * unit;
   const double most = std::ceil(most_ / unit - hair) * unit;
@@ -156,7 +168,7 @@ void Scale::round_bounds(const AxisLook& look) {
   }
 }
 
-// `widen`: the first and the last mark become the ends of the axis.
+// Marks all whole steps, counted from `offset`. With `widen`, the ends of the axis move out to the next ones.
 void Scale::mark_evenly(double step, double offset, bool widen) {
   const double from = (least_ - offset) / step;
   const double to = (most_ - offset) / step;
@@ -172,6 +184,7 @@ void Scale::mark_evenly(double step, double offset, bool widen) {
 
 void Scale::mark_numbers(int steps, bool widen) { mark_evenly(round_step((most_ - least_) / steps), 0, widen); }
 
+// Marks powers of the base: 1, 10, 100 ...
 void Scale::mark_powers(int steps, bool widen) {
   const double unit = std::log(base_);
   const double from = std::log(std::max(least_, 1 / vast)) / unit;
@@ -182,16 +195,18 @@ void Scale::mark_powers(int steps, bool widen) {
     least_ = std::pow(base_, first);
     most_ = std::pow(base_, last);
   }
-  for (double power = first; power <= last; power += std::max(1., std::ceil((last - first) / steps)))
-    marks_.push_back(std::pow(base_, power));
+  const double step = std::max(1., std::ceil((last - first) / steps));
+  for (double power = first; power <= last; power += step) marks_.push_back(std::pow(base_, power));
   if (marks_.size() < 2) marks_ = {least_, most_};
 }
 
+// Marks whole seconds, minutes, hours, days or weeks, whichever is the shortest step that leaves room for the labels;
+// beyond two weeks, whole months or years.
 void Scale::mark_moments(int steps, bool widen) {
-  constexpr double monday = 5;
+  constexpr double monday = 5;  // the number of a day that is one
   constexpr double hour = 3600;
   constexpr double day = 86400;
-  const double wanted = (most_ - least_) / steps / second;
+  const double wanted = (most_ - least_) / steps / second;  // in seconds
   for (const double seconds : {1., 5., 15., 30., 60., 300., 900., 1800., hour, 3 * hour, 6 * hour, 12 * hour, day,
                                2 * day, 7 * day, 14 * day}) {
     if (seconds < wanted || (type_ == type_date && seconds < day)) continue;
@@ -200,8 +215,10 @@ void Scale::mark_moments(int steps, bool widen) {
     else if (seconds >= day) format_ = u"[SHORTDATE]";
     else if (most_ - least_ <= 1) format_ = clock;
     else format_ = u"[SHORTDATE] " + clock;
-    return mark_evenly(seconds * second, seconds >= 7 * day ? monday : 0, widen);
+    const bool by_weeks = seconds >= 7 * day;
+    return mark_evenly(seconds * second, by_weeks ? monday : 0, widen);
   }
+
   const double months = std::min(wanted / day / 30.4, 120'000.);
   int step = 12 * int(round_step(std::max(months / 12, 1.)));
   for (const int part_of_year : {6, 3, 1})
@@ -218,7 +235,7 @@ void Scale::mark_moments(int steps, bool widen) {
   format_ = step < 12 ? u"mmm yyyy" : u"yyyy";
 }
 
-// As many places as the marks need, the same for all.
+// Labels have as many decimals as the marks need, the same number for all. Vast and tiny numbers have an exponent.
 void Scale::choose_number_format() {
   const double smallest = base_ ? least_ : marks_[1] - marks_[0];
   const double largest = std::max(std::abs(least_), std::abs(most_));
@@ -228,13 +245,18 @@ void Scale::choose_number_format() {
   }
   const int most_places = std::max(0, 2 - int(std::floor(std::log10(smallest))));
   const auto is_exact = [this](int places) {
-    return std::ranges::all_of(marks_, [factor = std::pow(10, places)](double m) {
-      return std::abs(std::remainder(m * factor, 1)) < 1e-4 && (!m || std::abs(m * factor) > .5);
-    });
+    const double factor = std::pow(10, places);
+    for (const double mark : marks_) {
+      const bool is_whole = std::abs(std::remainder(mark * factor, 1)) < 1e-4;
+      const bool vanishes = mark && std::abs(mark * factor) <= .5;
+      if (!is_whole || vanishes) return false;
+    }
+    return true;
   };
   int places = 0;
   while (places < most_places && !is_exact(places)) ++places;
-  format_ = places ? u"#,##0." + std::u16string(size_t(places), base_ ? u'#' : u'0') : u"#,##0";
+  format_ = u"#,##0";
+  if (places) format_ += u'.' + std::u16string(size_t(places), base_ ? u'#' : u'0');
 }
 
 double Scale::at(double number) const {
@@ -249,6 +271,7 @@ double Scale::origin() const {
   return std::clamp(at(0), 0., 1.);
 }
 
+// Where the minor marks lie; 0 divisions: the usual number.
 std::vector<double> Scale::places_between(int divisions) const {
   std::vector<double> places;
   if (!divisions) divisions = base_ == 10 ? 9 : 2;

@@ -13,10 +13,11 @@ struct Extent {
   std::vector<std::u16string> texts;
   std::unordered_map<std::u16string, size_t> text_places;
 
-  double number_of(const Datum&);  // NAN for null
+  double number_of(const Datum&);  // where the datum lies; NAN for null
   void include(double);
 };
 
+// The two ends of an axis, with the marks between them.
 class Scale {
  public:
   // `steps`: how many labels there is room for.
@@ -25,7 +26,10 @@ class Scale {
 
   double at(double number) const;  // beyond 0 and 1 for what lies outside; NAN for what can't be shown
   double origin() const;           // where bars begin
-  bool has_zero() const { return !base_ && type_ == type_double && least_ <= 0 && most_ >= 0; }
+  bool has_zero() const {
+    if (base_ || type_ != type_double) return false;
+    return least_ <= 0 && most_ >= 0;
+  }
   const std::vector<double>& marks() const { return marks_; }  // the numbers that are worth a label
   std::vector<double> places_between(int divisions) const;
   std::u16string label(double mark, const TextLook&) const;
@@ -42,11 +46,11 @@ class Scale {
 
   double least_ = 0;
   double most_ = 1;
-  double base_ = 0;
+  double base_ = 0;  // of a logarithmic scale
   uint16_t type_ = type_double;
   bool percent_ = false;
   std::vector<double> marks_;
-  std::u16string format_;  // the usual one
+  std::u16string format_;  // for labels, unless the script has chosen one
   const std::vector<std::u16string>* texts_ = nullptr;
   const std::vector<Datum>* categories_ = nullptr;
 };

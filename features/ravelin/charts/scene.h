@@ -6,6 +6,7 @@
 
 namespace kx::ravelin {
 
+// A place in the picture, or the way from one place to another. In pixels, down from the top left.
 struct ScenePoint {
   double x = 0;
   double y = 0;
@@ -24,6 +25,7 @@ struct Stroke {
   double width = 1;
 };
 
+// An area, or a line that is open.
 struct Shape {
   Outline points;
   bool closed = true;
@@ -32,6 +34,7 @@ struct Shape {
   GraphHit hit = {};  // `itself`: the pointer looks through it
 };
 
+// A text at its place.
 struct Caption {
   std::u16string text;
   draw::Size size;  // a longer text is cut short
@@ -44,7 +47,7 @@ struct Caption {
   GraphHit hit;
 
   Outline outline() const;
-  draw::Size extent() const;  // of what surrounds it when turned
+  draw::Size extent() const;  // of the upright box around the turned text
 };
 
 struct Scene {
@@ -54,9 +57,9 @@ struct Scene {
   std::vector<Shape> shapes = {};  // from the back
   std::vector<Caption> captions = {};
 
-  // Not yet placed or added. Lines end where the text says so.
+  // Measures a text that is still to be placed and added. Its lines end where the text says so.
   Caption caption(std::u16string, const TextLook&, int32_t widest, GraphHit) const;
-  bool add_if_free(Caption);  // not over another one, nor beyond the area
+  bool add_if_free(Caption);  // false where another text lies already, and beyond the area
   void add_line(ScenePoint from, ScenePoint to, Stroke, GraphHit = {});
   void add_symbol(ScenePoint, int symbol, Color, double radius, GraphHit);
 

@@ -4,8 +4,10 @@
 namespace kx::ravelin {
 
 int Call::column(const OBDATA& given) {
-  null |= !store || given.is_null();
-  if (!store || given.is_null()) return 0;
+  if (!store || given.is_null()) {
+    null = true;
+    return 0;
+  }
   if (given.type != type_string || given.is_array()) return ot_get_int_value(given);
   const int number = store->column_number(text_of(given));
   if (number) return number;
@@ -24,21 +26,24 @@ StorePtr Call::other_store() {
 bool Call::install(const StorePtr& other, const std::u16string& error) {
   if (other) return FN_ZQInstallEngineObject(session, self, other);
   if (Host* host = find_host(session, self)) host->error = error;
-  return store && store->fail(u"%s", error);
+  if (store) store->fail(u"%s", error);
+  return false;
 }
 
 int32_t Call::enumerated_result(std::optional<int> value, uint16_t type) {
   OBDATA node = node_enumerated(uint16_t(value.value_or(0)), type, session->typedef_group_id);
-  node.flags |= null || !value ? flag_null : 0;
+  if (null || !value) node.flags |= flag_null;
   ot_set_return_val(session, node);
   return 1;
 }
 
 bool is_of_kind(const OBDATA& node, uint16_t type) {
   if (node.is_array()) return false;
-  if (node.type == type_any || node.type == type) return node.is_null() || node.type == type;
+  if (node.type == type) return true;
+  if (node.type == type_any) return node.is_null();
   if (node.type == type_character) return type == type_string;
-  return (is_numeric(node.type) && is_numeric(type)) || (is_moment(node.type) && is_moment(type));
+  if (is_numeric(node.type)) return is_numeric(type);
+  return is_moment(node.type) && is_moment(type);
 }
 
 Value item_value(const OBDATA& node, uint16_t type, std::u16string& buffer) {

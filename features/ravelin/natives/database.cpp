@@ -12,13 +12,14 @@ using namespace ravelin;
 
 namespace {
 
-// Numbers of all types are one kind.
+// Values of one kind can be together in an array: numbers of all types are, and texts with characters.
 uint16_t FN_RetrieveArgKind(uint16_t type) {
   if (is_numeric(type) || type == type_boolean || type >= first_class_type) return type_double;
-  return type == type_character ? uint16_t(type_string) : type;
+  if (type == type_character) return type_string;
+  return type;
 }
 
-// Nothing for an object, and for an array whose items are of several kinds.
+// A retrieval argument from a script's value. Nothing for an object, and for an array whose items are of several kinds.
 std::optional<Argument> FN_RetrieveArgFromValue(const OBDATA& node) {
   Argument argument{{}, node.is_array()};
   uint16_t kind = type_void;
@@ -37,8 +38,10 @@ std::optional<Argument> FN_RetrieveArgFromValue(const OBDATA& node) {
   return argument;
 }
 
+// Whether the value is a data store, control or child.
 bool is_presentation(ObThis* s, const OBDATA& node) {
-  const uint16_t type = node.is_object() && node.object ? ob_get_obinst_system_class(s, node.object) : 0;
+  if (!node.is_object() || !node.object) return false;
+  const uint16_t type = ob_get_obinst_system_class(s, node.object);
   return type == ids::type::datastore || type == ids::type::ravelin || type == ids::type::ravelinchild;
 }
 
@@ -55,7 +58,8 @@ OB_OBJECT_BASE* transaction_argument(Call& call) {
 int32_t fnSetTransObject(ObThis* s, uint32_t count) {
   Call call(s, count);
   OB_OBJECT_BASE* const transaction = transaction_argument(call);
-  const std::shared_ptr<Link> link = transaction ? Link::borrow(s, transaction) : nullptr;
+  std::shared_ptr<Link> link;
+  if (transaction) link = Link::borrow(s, transaction);
   if (!call.ready()) return call.status(false);
   if (!link) return call.status(call->fail(u"the transaction object isn't connected"));
   call->use_link(link);
@@ -98,8 +102,10 @@ int32_t fnzqSyntaxFromSQL(ObThis* s, uint32_t count) {
   RefPackage* const reason = arguments.place();
   if (arguments.null) return arguments.answer_text({});
   db::Connection* const connection = rtdb_connection(s, ot_get_curr_obinst_expr(s));
-  std::u16string error(connection ? Text() : message_text(err_no_transaction));
-  const std::u16string text = connection ? syntax_from_sql(s, *connection, statement, head, error) : u"";
+  std::u16string error;
+  std::u16string text;
+  if (connection) text = syntax_from_sql(s, *connection, statement, head, error);
+  else error = message_text(err_no_transaction);
   ot_assign_ref_string(s, reason, error);
   return arguments.answer_text(text);
 }
@@ -123,7 +129,8 @@ int32_t fnRetrieve(ObThis* s, uint32_t count) {
       return call.long_result(-1);
     }
   }
-  return call.long_result(store ? store->retrieve(std::move(arguments)) : -1);
+  if (!store) return call.long_result(-1);
+  return call.long_result(store->retrieve(std::move(arguments)));
 }
 
 int32_t fnDBCancel(ObThis* s, uint32_t count) {

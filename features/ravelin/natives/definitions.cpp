@@ -12,11 +12,13 @@ using namespace ravelin;
 
 namespace {
 
-// Of a column or formula; null when there is none with that number, or it has no such attribute.
+// The block of a column or formula; null when there is none with that number, or it has no such attribute.
 const Block* block_with(Call& call, int column, Text attribute) {
   if (!call.ready()) return nullptr;
-  const Block* block = call->has_field(column) ? call->definition().field(column - 1).block : nullptr;
-  if (block && find_attribute(block->kind, attribute)) return block;
+  if (call->has_field(column)) {
+    const Block* const block = call->definition().field(column - 1).block;
+    if (find_attribute(block->kind, attribute)) return block;
+  }
   call->fail(u"there is no column %d", column);
   return nullptr;
 }
@@ -37,6 +39,7 @@ int32_t set_text(ObThis* s, uint32_t count, Text attribute) {
   return call.status(set_attribute(call, column, attribute, call.text()));
 }
 
+// Changes the list of values that an editor of the column offers.
 bool change_choices(Call& call, int column, const std::function<void(std::vector<Block>&)>& change) {
   if (!block_with(call, column, u"editor")) return false;
   return call->change_definition([&](Block& root) { change(column_block(root, column - 1).children); });
@@ -62,7 +65,9 @@ int32_t fnzqCreate(ObThis* s, uint32_t count) {
   std::u16string error;
   const DefinitionPtr definition = read_definition(s, text, error);
   if (reason && !definition) ot_assign_ref_string(s, reason, error);
-  return call.status(call.install(definition ? std::make_shared<Store>(s, definition) : nullptr, error));
+  StorePtr store;
+  if (definition) store = std::make_shared<Store>(s, definition);
+  return call.status(call.install(store, error));
 }
 
 int32_t fnzqGetChild(ObThis* s, uint32_t count) {
@@ -76,13 +81,16 @@ int32_t fnzqGetChild(ObThis* s, uint32_t count) {
     return call.status(call->fail(u"'%s' is no lookup", name));
   const StorePtr child = call->child(column);
   if (!child) return call.status(call->fail(u"the definition for the lookup '%s' is missing or wrong", name));
+  // A child that the variable holds already is used again.
   const OBDATA* const variable = ot_ref_place(s, *place);
-  OB_OBJECT_BASE* const object = variable && variable->object ? variable->object : ot_create_obinst_at_lval(s, place);
+  OB_OBJECT_BASE* object = variable ? variable->object : nullptr;
+  if (!object) object = ot_create_obinst_at_lval(s, place);
   if (object) attach_child(s, object, child);
   return call.status(object);
 }
 
-// (library, entry, kind, text, ref errors [, comment])
+// (library, entry, kind, text, ref errors [, comment]). Only definitions can be imported, which are kind 0. The library
+// gets the source and the form that applications read.
 int32_t fnLibraryImport(ObThis* s, uint32_t count) {
   constexpr int invalid_name = 319;
   Arguments arguments(s, count);
@@ -116,7 +124,7 @@ int32_t fnLibraryImport(ObThis* s, uint32_t count) {
 
 // ---- Properties
 
-// Without a definition, only why there is none.
+// Without a definition, the only thing to be told is why there is none.
 int32_t fnzqDescribe(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text paths = call.text();
@@ -128,7 +136,8 @@ int32_t fnzqDescribe(ObThis* s, uint32_t count) {
 int32_t fnzqModify(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text items = call.text();
-  return call.answer_text(call.ready() ? call->modify(items) : u"there is no definition");
+  if (!call.ready()) return call.answer_text(u"there is no definition");
+  return call.answer_text(call->modify(items));
 }
 
 int32_t fnGetFormat(ObThis* s, uint32_t count) { return get_text(s, count, u"format"); }
@@ -139,7 +148,9 @@ int32_t fnSetValidate(ObThis* s, uint32_t count) { return set_text(s, count, u"c
 int32_t fnGetBorderStyle(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Block* block = block_with(call, call.column(), u"border");
-  return call.enumerated_result(block ? std::optional(int(block->number(u"border"))) : std::nullopt, ids::type::border);
+  std::optional<int> border;
+  if (block) border = int(block->number(u"border"));
+  return call.enumerated_result(border, ids::type::border);
 }
 
 int32_t fnSetBorderStyle(ObThis* s, uint32_t count) {
@@ -154,7 +165,8 @@ int32_t fnSetTabOrder(ObThis* s, uint32_t count) {
   const int order = call.integer();
   const Block* block = block_with(call, column, u"taborder");
   const int32_t old = block ? int32_t(call->definition().effective_number(*block, u"taborder")) : -1;
-  return call.integer_result(set_attribute(call, column, u"taborder", longlong_text(order)) ? old : -1);
+  const bool done = set_attribute(call, column, u"taborder", longlong_text(order));
+  return call.integer_result(done ? old : -1);
 }
 
 int32_t fnGetSQLSelect(ObThis* s, uint32_t count) {
@@ -194,8 +206,8 @@ int32_t fnGetValue(ObThis* s, uint32_t count) {
   const Block* block = block_with(call, column, u"editor");
   if (!block || index < 1 || size_t(index) > block->children.size()) return call.answer_text({});
   const Text value = block->children[size_t(index - 1)].text(u"value");
-  return call.answer_text(
-      format_text(u"%s=%s", value, call->definition().field(column - 1).choices[size_t(index - 1)].second));
+  const Text label = call->definition().field(column - 1).choices[size_t(index - 1)].second;
+  return call.answer_text(format_text(u"%s=%s", value, label));
 }
 
 int32_t fnSetValue(ObThis* s, uint32_t count) {
@@ -208,7 +220,7 @@ int32_t fnSetValue(ObThis* s, uint32_t count) {
     Block choice{Kind::choice};
     const size_t equals = entry.find(u'=');
     choice.set(u"value", std::u16string(entry.substr(0, equals)));
-    choice.set(u"label", std::u16string(entry.substr(equals + 1)));
+    choice.set(u"label", std::u16string(entry.substr(equals + 1)));  // without a sign, all is both
     choices.resize(std::max(choices.size(), size_t(index)), choice);
     choices[size_t(index - 1)] = choice;
   }));

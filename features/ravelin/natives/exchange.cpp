@@ -10,9 +10,9 @@ using namespace ravelin;
 
 namespace {
 
-constexpr int32_t no_text_form = -5;
+constexpr int32_t no_text_form = -5;  // answered for null, and for a text that is none of ours
 
-// The variable's type decides on the form.
+// Gives the blob to the variable, whose type decides on the form.
 void hand_out(ObThis* s, RefPackage* variable, const Bytes& bytes) {
   if (!variable || bytes.empty()) return;
   if (variable->type == type_blob) ot_assign_ref_blob(s, variable, bytes);
@@ -22,14 +22,18 @@ void hand_out(ObThis* s, RefPackage* variable, const Bytes& bytes) {
 // A blob, or its text form; nothing for another text.
 std::optional<Bytes> bytes_in(const OBDATA& node) {
   if (node.type == type_string) return FN_ZQDecodeTextBlob(text_of(node));
-  const db::Bytes bytes = node.type == type_blob ? bytes_of(node) : db::Bytes();
+  if (node.type != type_blob) return Bytes();
+  const db::Bytes bytes = bytes_of(node);
   return Bytes(bytes.begin(), bytes.end());
 }
 
 int32_t send_result_set(Call& call, Buffer buffer) {
-  const auto rows = call.ready() ? result_set_from(*call.store, buffer) : nullptr;
+  if (!call.ready()) return call.status(false);
+  const auto rows = result_set_from(*call.store, buffer);
   if (!rows) return call.status(false);
-  return call.status(return_result_set(call.session, rows) || call->fail(u"no caller waits for a result set"));
+  const bool is_taken = return_result_set(call.session, rows);
+  if (!is_taken) call->fail(u"no caller waits for a result set");
+  return call.status(is_taken);
 }
 
 }  // namespace
@@ -40,7 +44,8 @@ int32_t fnzqGetFullState(ObThis* s, uint32_t count) {
   Call call(s, count);
   RefPackage* const variable = call.variable();
   Bytes bytes;
-  const int32_t rows = call.ready() ? get_full_state(*call.store, bytes) : -1;
+  int32_t rows = -1;
+  if (call.ready()) rows = get_full_state(*call.store, bytes);
   hand_out(s, variable, bytes);
   return call.long_result(rows);
 }
@@ -59,7 +64,8 @@ int32_t fnzqGetChanges(ObThis* s, uint32_t count) {
   RefPackage* const variable = call.variable();
   const db::Bytes cookie = call.more() ? call.blob() : db::Bytes();
   Bytes bytes;
-  const int32_t rows = call.ready() ? get_changes(*call.store, cookie, bytes) : -1;
+  int32_t rows = -1;
+  if (call.ready()) rows = get_changes(*call.store, cookie, bytes);
   hand_out(s, variable, bytes);
   return call.long_result(rows);
 }
@@ -69,8 +75,9 @@ int32_t fnSetChanges(ObThis* s, uint32_t count) {
   const std::optional<Bytes> bytes = bytes_in(call.any());
   if (call.null || !bytes) return call.integer_result(no_text_form);
   const bool skip_conflicts = call.more() && call.choice() == 1;
-  call.null = false;
-  return call.integer_result(call.ready() ? set_changes(*call.store, *bytes, skip_conflicts) : -1);
+  call.null = false;  // null stands for the usual way
+  if (!call.ready()) return call.integer_result(-1);
+  return call.integer_result(set_changes(*call.store, *bytes, skip_conflicts));
 }
 
 int32_t ZQ_GetStateStatus(ObThis* s, uint32_t count) {
@@ -93,8 +100,10 @@ int32_t fnGenerateResultSet_RS(ObThis* s, uint32_t count) {
   Call call(s, count);
   RefPackage* const variable = call.place();
   const Buffer buffer = call.more() ? call.buffer() : Buffer::primary;
-  const auto rows = call.ready() ? result_set_from(*call.store, buffer) : nullptr;
-  OB_OBJECT_BASE* const object = rows ? create_result_set(s, rows) : nullptr;
+  if (!call.ready()) return call.status(false);
+  const auto rows = result_set_from(*call.store, buffer);
+  if (!rows) return call.status(false);
+  OB_OBJECT_BASE* const object = create_result_set(s, rows);
   if (object) ot_assign_ref_obinst(s, variable, object);
   return call.status(object);
 }
@@ -104,7 +113,8 @@ int32_t fnCreateZQFromRS(ObThis* s, uint32_t count) {
   const auto rows = result_set_of(s, call.object());
   if (call.null) return call.status(false);
   std::u16string error = u"the result set has no rows behind it";
-  const StorePtr store = rows ? store_from_result_set(s, *rows, error) : nullptr;
+  StorePtr store;
+  if (rows) store = store_from_result_set(s, *rows, error);
   return call.status(call.install(store, error));
 }
 
@@ -127,18 +137,20 @@ int32_t ZQ_GenerateHTMLForm(ObThis* s, uint32_t count) {
   return call.status(true);
 }
 
+// (action, posted form): puts what came back from a web page into the store, then does what a button would do.
 int32_t fnzqSetHTMLAction(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text word = call.text();
   const Text posted = call.text();
   if (!call.ready()) return call.status(false);
-  const std::optional<int> number = word.empty() ? 0 : word_number(find_attribute(Kind::button, u"runs")->words, word);
+  std::optional<int> number = int(Action::none);
+  if (!word.empty()) number = word_number(find_attribute(Kind::button, u"runs")->words, word);
   if (!number) return call.status(call->fail(u"there is no action '%s'", word));
   const auto action = Action(*number);
   const bool needs_rights = action == Action::retrieve || action == Action::update || action == Action::print;
   if (needs_rights && refused_when_secured(s, u"SetHTMLAction", no_databases)) return 0;
-  if (!apply_posted(*call.store, posted) || call->raise(kxm_zqnhtmlcontextapplied, {node_string(s, word)}))
-    return call.status(false);
+  if (!apply_posted(*call.store, posted)) return call.status(false);
+  if (call->raise(kxm_zqnhtmlcontextapplied, {node_string(s, word)})) return call.status(false);
   return call.integer_result(call->run_action(action));
 }
 

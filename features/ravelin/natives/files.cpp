@@ -14,7 +14,7 @@ namespace {
 
 Encoding encoding_of(uint16_t value) { return value <= uint16_t(Encoding::utf16be) ? Encoding(value) : Encoding::ansi; }
 
-// Empty when nobody chooses one.
+// The name of the file that the user chooses; "" with the reason if there is none.
 std::u16string ask_for_file(Call& call, FileQuestion::Kind kind) {
   const bool saves = kind == FileQuestion::save;
   const FileQuestion question{.kind = kind,
@@ -31,6 +31,8 @@ std::u16string ask_for_file(Call& call, FileQuestion::Kind kind) {
   return u"";
 }
 
+// (file [, encoding] [, separator, quote, line end, labels]). Of the delimiters, each that is left out or null stays
+// the usual one.
 int32_t save_as_shown(ObThis* s, uint32_t count, bool with_encoding) {
   Call call(s, count);
   const Text name = call.text();
@@ -48,7 +50,8 @@ int32_t save_as_shown(ObThis* s, uint32_t count, bool with_encoding) {
   const bool labels = call.more() && call.boolean();
   call.null = false;
   if (!named || !call.ready()) return call.status(false);
-  const std::u16string chosen = name.empty() ? ask_for_file(call, FileQuestion::save) : std::u16string(name);
+  std::u16string chosen(name);
+  if (name.empty()) chosen = ask_for_file(call, FileQuestion::save);
   return call.status(!chosen.empty() && save_shown(*call.store, native_path(chosen), with, labels, encoding));
 }
 
@@ -89,8 +92,8 @@ int32_t fnSaveAs(ObThis* s, uint32_t count) {
   const Encoding encoding = call.more() ? encoding_of(call.choice()) : Encoding::ansi;
   if (call.ready() && name.empty()) name = ask_for_file(call, FileQuestion::save);
   if (!call.ready() || name.empty()) return call.status(false);
-  return call.status(
-      save_as(*call.store, native_path(name), type.value_or(type_by_extension(name)), headings, encoding));
+  const FileType chosen = type.value_or(type_by_extension(name));
+  return call.status(save_as(*call.store, native_path(name), chosen, headings, encoding));
 }
 
 int32_t fnSaveAsAscii(ObThis* s, uint32_t count) { return save_as_shown(s, count, false); }
@@ -103,16 +106,17 @@ int32_t fnImportFile(ObThis* s, uint32_t count) {
   std::u16string name(call.source);
   if (call.ready() && name.empty()) name = ask_for_file(call, FileQuestion::open);
   if (!call.ready() || name.empty()) return call.long_result(-1);
-  return call.long_result(
-      import_file(*call.store, native_path(name), call.type.value_or(type_by_extension(name)), call.range));
+  const FileType type = call.type.value_or(type_by_extension(name));
+  return call.long_result(import_file(*call.store, native_path(name), type, call.range));
 }
 
 int32_t fnImportString(ObThis* s, uint32_t count) {
   ImportCall call(s, count, true);
   if (call.null_type) return call.no_type();
   call.null |= call.null_source;
-  return call.long_result(
-      call.ready() ? import_text(*call.store, call.source, call.type.value_or(FileType::text), call.range) : -1);
+  if (!call.ready()) return call.long_result(-1);
+  const FileType type = call.type.value_or(FileType::text);
+  return call.long_result(import_text(*call.store, call.source, type, call.range));
 }
 
 int32_t fnImportClipboard(ObThis* s, uint32_t count) {
@@ -124,9 +128,10 @@ int32_t fnImportClipboard(ObThis* s, uint32_t count) {
     call->fail(u"the clipboard has no text");
     return call.long_result(-1);
   }
+  // Text that was copied from a grid comes with the names of its columns.
   const std::string names = clipboard_bytes(s, column_names_clip).value_or("");
-  return call.long_result(
-      import_pasted(*call.store, to_utf16(*bytes), call.type.value_or(FileType::text), call.range, to_utf16(names)));
+  const FileType type = call.type.value_or(FileType::text);
+  return call.long_result(import_pasted(*call.store, to_utf16(*bytes), type, call.range, to_utf16(names)));
 }
 
 }  // namespace kx

@@ -11,21 +11,28 @@ using namespace ravelin;
 
 namespace {
 
-// (row, column [, buffer, original]). What is wrong has been raised when `wrong` is set.
+// (row, column [, buffer, original]), for an item that is wanted as a value of this type. What is wrong has been raised
+// when `wrong` is set.
 struct ItemCall : Call {
   ItemCall(ObThis* s, uint32_t count, uint16_t type) : Call(s, count) {
-    if (ready() && !store->has_field(number)) refuse(err_row_or_column);
-    const uint16_t own = ready() && !wrong ? store->definition().field(number - 1).type : type;
-    if (own != type && !(is_numeric(own) && is_numeric(type))) refuse(err_item_type);
+    if (!ready()) return;
+    if (!store->has_field(number)) {
+      refuse(err_row_or_column);
+      return;
+    }
+    const uint16_t own = store->definition().field(number - 1).type;
+    const bool fits = own == type || (is_numeric(own) && is_numeric(type));
+    if (!fits) refuse(err_item_type);
   }
   void refuse(uint32_t error) {
     wrong = true;
     rt_error(session, error);
   }
   Value read() {
-    if (ready() && !wrong && !original && store->has_column(number) && store->rows().has(from, row)) [[likely]]
+    if (!ready() || wrong) return {};
+    if (!original && store->has_column(number) && store->rows().has(from, row)) [[likely]]
       return store->rows().get(store->rows().slot(from, row), number - 1);
-    const std::optional<Value> value = ready() && !wrong ? store->item(row, number, from, original) : Value();
+    const std::optional<Value> value = store->item(row, number, from, original);
     if (!value) refuse(err_row_or_column);
     return value.value_or(Value());
   }
@@ -56,7 +63,8 @@ int32_t fnGetItemNumber(ObThis* s, uint32_t count) {
   ItemCall call(s, count, type_double);
   const Value value = call.read();
   if (call.wrong) return call.answer(node_double(-1));
-  return call.answer(is_null(value) ? node_null(type_double) : node_double(to_double(value)));
+  if (is_null(value)) return call.answer(node_null(type_double));
+  return call.answer(node_double(to_double(value)));
 }
 
 int32_t fnGetItemDecimal(ObThis* s, uint32_t count) {
@@ -64,7 +72,7 @@ int32_t fnGetItemDecimal(ObThis* s, uint32_t count) {
   Value value = call.read();
   std::u16string digits;
   if (!is_null(value) && call->definition().field(call.number - 1).type == type_real) {
-    digits = plain_text(value, type_real);
+    digits = plain_text(value, type_real);  // 0.1, as people see it
     value = Text(digits);
   }
   if (!fit(value, {type_decimal}, digits)) {
@@ -108,6 +116,8 @@ int32_t fnzqSetItem(ObThis* s, uint32_t count) {
 
 namespace {
 
+// Where an item lies, found without a search or a script. False when any of that is needed, or something is wrong: then
+// the long way follows.
 struct QuickItem {
   QuickItem() = default;
   [[gnu::always_inline]] QuickItem(QuickCall call, Buffer buffer) {
@@ -144,7 +154,10 @@ template <Reader read>
   const bool fits = call.has(2, ids::type::zqbuffer) && call.has(3, type_boolean);
   if (!fits || call[2].u > uint64_t(Buffer::filtered)) return false;
   const QuickItem item(call, Buffer(call[2].u));
-  return item && !(call[3].u && item.cells->marked(item.slot)) && read(call, item);
+  if (!item) return false;
+  const bool wants_original = call[3].u;
+  if (wants_original && item.cells->marked(item.slot)) return false;
+  return read(call, item);
 }
 template <Reader read>
 [[gnu::always_inline]] inline bool read_item(QuickCall call) {
@@ -170,7 +183,8 @@ bool read_moment(QuickCall call, const QuickItem& item) {
   if (!is_numeric(item.cells->type())) return false;
   if (!filled) return call.answer(node_null(type_double));
   const double number = item.cells->number(item.slot);
-  return number != DBL_MAX && call.answer(node_double(number));
+  if (number == DBL_MAX) return false;
+  return call.answer(node_double(number));
 }
 
 [[gnu::always_inline]] inline bool read_decimal(QuickCall call, const QuickItem& item) {
@@ -212,7 +226,8 @@ static bool put_quickly(QuickCall call, const QuickItem& item, const Put& put) {
       if (!is_whole && !call.has(2, type_decimal)) return false;
       Decimal number = is_whole ? dec_from_longlong(whole) : decimal_of(given);
       const int places = item.store->definition().field(item.column - 1).places;
-      return (places < 0 || dec_round(number, number, places)) && put(number);
+      if (places >= 0 && !dec_round(number, number, places)) return false;
+      return put(number);
     }
     case type_string: return call.has(2, type_string) && put(text_of(given));
     default: return false;
@@ -237,14 +252,18 @@ int32_t fnzqGetItemStatus(ObThis* s, uint32_t count) {
   const int32_t row = call.whole();
   const int column = call.column();
   const Buffer buffer = call.buffer();
-  const std::optional<Status> status = call.ready() ? call->status(row, column, buffer) : std::nullopt;
-  return call.enumerated_result(status ? std::optional(int(*status)) : std::nullopt, ids::type::zqitemstatus);
+  std::optional<int> answer;
+  if (call.ready()) {
+    const std::optional<Status> status = call->status(row, column, buffer);
+    if (status) answer = int(*status);
+  }
+  return call.enumerated_result(answer, ids::type::zqitemstatus);
 }
 
 bool fnzqGetItemStatus(QuickCall call) {
   const Store* const store = find_store(call.self()->session, call.self());
   if (!store || !call.has(0, type_long) || !call.has(2, ids::type::zqbuffer)) return false;
-  int column = -1;
+  int column = -1;  // 0 asks for the status of the row
   if (call.has(1, type_string)) column = store->column_number(text_of(call[1]));
   else if (call.has(1, type_integer)) column = int16_t(call[1].u);
   const auto buffer = Buffer(std::min<uint64_t>(call[2].u, 255));
@@ -282,6 +301,8 @@ int32_t fnzqGetNextModified(ObThis* s, uint32_t count) {
   return call.long_result(call.ready() ? call->next_modified(row, buffer) : -1);
 }
 
+// (buffer, ref row, ref column, ref name, updates only): the search begins at the item that the variables name, and
+// they get the one that was found.
 int32_t fnzqFindRequired(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Buffer buffer = call.buffer();

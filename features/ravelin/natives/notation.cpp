@@ -26,20 +26,18 @@ enum Fault : uint32_t {
   other_fault = err_ole_function
 };
 constexpr uint32_t for_properties = 4;
+// Why a path can't be used, which becomes the message for the event `error`.
 struct Failure {
   Fault fault;
   std::u16string reason = {};
 };
 
-// One use of a path. Its functions throw a Failure.
+// One use of a path. The functions throw a Failure.
 class Access {
  public:
   Access(Store& store, Text base, Text name)
-      : store_(store), s_(store.session), definition_(store.hold_definition()),
-        path_(base.empty() ? std::u16string(name) : format_text(u"%s.%s", base, name)),
-        column_(store.column_number(Text(path_).substr(0, path_.find(u'.')))),
-        target_(column_ && path_.find(u'.') == Text::npos ? Target{definition_->field(column_ - 1).block}
-                                                          : find_target(*definition_, path_)) {}
+      : store_(store), s_(store.session), definition_(store.hold_definition()), path_(joined(base, name)),
+        column_(store.column_number(Text(path_).substr(0, path_.find(u'.')))), target_(find()) {}
   Access(const Access&) = delete;
   OBDATA get();
   void set(const OBDATA&);
@@ -47,6 +45,17 @@ class Access {
   void set_item(const ScriptArray* subscripts, const OBDATA&);
 
  private:
+  static std::u16string joined(Text base, Text name) {
+    if (base.empty()) return std::u16string(name);
+    return format_text(u"%s.%s", base, name);
+  }
+  // Most paths are the name of a column alone, which needs no search.
+  Target find() const {
+    const bool is_column = column_ && path_.find(u'.') == Text::npos;
+    if (is_column) return Target{definition_->field(column_ - 1).block};
+    return find_target(*definition_, path_);
+  }
+  // Whether the path is a column with just this behind it.
   bool names(Text rest) const { return column_ && same_name(target_.rest, rest); }
   bool leads_on() const;
   OBDATA attribute();
@@ -63,6 +72,7 @@ class Access {
   const Target target_;
 };
 
+// Whether the path is the beginning of one that names something: then it gives a zqobject.
 bool Access::leads_on() const {
   if (!target_.block) return false;
   const Kind kind = target_.block->kind;
@@ -73,6 +83,7 @@ bool Access::leads_on() const {
   return begins_attribute(kind, computed ? rest.substr(8) : rest);
 }
 
+// An attribute in the type that suits it: a boolean, a number or a text.
 OBDATA Access::attribute() {
   const std::u16string text = store_.property(target_);
   const Attribute::Form form = target_.computed ? Attribute::text : target_.attribute->form;
@@ -88,8 +99,10 @@ OBDATA Access::all_items() {
   const int32_t rows = store_.row_count();
   const OB_CLASS_HNDL item = class_handle(no_group, type);
   ScriptArray* const array = ot_array_create_unbounded(s_, item, ot_type_node_flags(s_, item), uint32_t(rows));
-  for (int32_t row = 1; array && row <= rows; ++row)
-    ot_set_lvalue(s_, *array->at(uint32_t(row - 1)), node_of(s_, store_.item(row, column_), type));
+  if (array) {
+    for (int32_t row = 1; row <= rows; ++row)
+      ot_set_lvalue(s_, *array->at(uint32_t(row - 1)), node_of(s_, store_.item(row, column_), type));
+  }
   return node_array(array, type);
 }
 
@@ -109,12 +122,17 @@ void Access::set(const OBDATA& node) {
   const Attribute& attribute = *target_.attribute;
   std::u16string buffer;
   std::u16string text = plain_text(value_of(node, buffer), node.type);
-  const bool textual = node.type == type_string || node.type == type_character;
-  const bool any_value = !target_.computed && attribute.path == u"initial_value";
   if (node.is_array() || node.is_object() || node.type == type_blob) throw Failure{wrong_type};
+
+  // A text can stand for anything. Other values must be of the attribute's kind, unless it takes any.
+  const bool is_text = node.type == type_string || node.type == type_character;
+  const bool takes_any = !target_.computed && attribute.path == u"initial_value";
   const bool takes_numbers = !target_.computed && attribute.is_numeric();
-  if (!textual && !any_value && !node.is_null() && !takes_numbers) throw Failure{wrong_type};
-  if (node.type == type_boolean && !any_value && attribute.form != Attribute::yes_no) throw Failure{wrong_type};
+  const bool needs_kind = !is_text && !takes_any;
+  if (needs_kind && !node.is_null() && !takes_numbers) throw Failure{wrong_type};
+  if (needs_kind && node.type == type_boolean && attribute.form != Attribute::yes_no) throw Failure{wrong_type};
+
+  // A wrong text is told by the attribute itself, which knows a better reason than the definition.
   if (!target_.computed && !text.empty()) {
     double unused;
     if (const auto reason = attribute.read(text, unused)) throw Failure{wrong_type, *reason};
@@ -124,6 +142,7 @@ void Access::set(const OBDATA& node) {
 
 // ---- Items
 
+// The row that the subscript names; -1 for null. Only items have subscripts.
 int32_t Access::row_of(const ScriptArray* subscripts) const {
   const bool has_items = names(u"") || names(u"was") || names(u"items");
   if (!has_items) throw Failure{target_.attribute || leads_on() ? wrong_count : unknown_name};
@@ -138,6 +157,7 @@ OBDATA Access::get_item(const ScriptArray* subscripts) {
   return node_of(s_, *value, definition_->field(column_ - 1).type);
 }
 
+// The value that the item is to have. It throws for what the column doesn't take.
 Value Access::checked(const OBDATA& node, std::u16string& buffer) const {
   if (!store_.has_column(column_) || names(u"was")) throw Failure{other_fault, u"it can only be read"};
   const Field& field = definition_->field(column_ - 1);
@@ -156,6 +176,7 @@ void Access::set_item(const ScriptArray* subscripts, const OBDATA& node) {
 void Access::set_all_items(const OBDATA& node) {
   if (!node.is_array() || !node.array) throw Failure{wrong_type};
   if (node.array->count != uint32_t(store_.row_count())) throw Failure{other_fault, u"it takes an item for each row"};
+  // All are checked before the first one is set.
   std::u16string buffer;
   for (uint32_t i = 0; i < node.array->count; ++i) checked(*node.array->at(i), buffer);
   for (uint32_t i = 0; i < node.array->count; ++i)
@@ -182,7 +203,8 @@ Remedy ask_for_remedy(Store& store, const ErrorStruct& error, NativeVariable& su
   return Remedy(rt_run_error_event(s, object, slot, std::move(about), substitute).value_or(0));
 }
 
-// `work` gets the store and the path so far, and answers the native's result.
+// Runs `work` with the store and the path so far, and hands its result to the script. When that fails, the event
+// `error` decides whether it is tried again, passed over or replaced, or becomes a runtime error.
 template <class Work>
 int32_t attempt(ObThis* s, Text name, uint32_t messages, Work&& work) {
   const Part* const known = find_part(s, ot_get_curr_obinst_expr(s));
@@ -198,13 +220,15 @@ int32_t attempt(ObThis* s, Text name, uint32_t messages, Work&& work) {
     } catch (Failure& thrown) {
       failure = std::move(thrown);
     }
+
     const uint32_t id = failure.fault + messages;
     std::u16string text = format_message(int(id), name);
     if (!failure.reason.empty()) text += u": " + failure.reason;
     const ErrorStruct error = rt_fill_error_struct(s, id, text);
     NativeVariable substitute(s, ot_init_node_for_type(s, class_handle(no_group, type_any)));
     substitute.value.flags |= flag_any;
-    const Remedy remedy = store ? ask_for_remedy(*store, error, substitute) : Remedy::fail;
+    Remedy remedy = Remedy::fail;
+    if (store) remedy = ask_for_remedy(*store, error, substitute);
     OBDATA result = remedy == Remedy::substitute ? node_borrowed(substitute.value) : node_null(type_any);
     result.flags &= uint16_t(~flag_any);
     ot_set_return_val(s, result);
@@ -214,11 +238,13 @@ int32_t attempt(ObThis* s, Text name, uint32_t messages, Work&& work) {
   }
 }
 
+// Scripts that set something expect no result.
 int32_t without_result(ObThis* s, int32_t status) {
   ot_no_return_val(s);
   return status;
 }
 
+// A list comes as two arguments: its length, which nobody needs, and an array.
 const ScriptArray* list_argument(Arguments& arguments) {
   arguments.integer();  // its length
   const OBDATA list = arguments.any();
@@ -230,7 +256,8 @@ const ScriptArray* list_argument(Arguments& arguments) {
 struct PlainItem {
   explicit PlainItem(QuickCall call) {  // (name, number of subscripts, subscript, ...)
     const Part* const part = find_part(call.self()->session, call.self());
-    if (!part || !part->path.empty() || !call.has(0, type_string) || !call.has(2, type_long)) return;
+    if (!part || !part->path.empty()) return;
+    if (!call.has(0, type_string) || !call.has(2, type_long)) return;
     store = part->store.lock();
     if (!store || !store->attached()) return;
     const Store::Named& known = store->named(text_of(call[0]));
@@ -293,14 +320,16 @@ bool zqGetPropertyItem(QuickCall call) {
   const Value value = item.cells->get(item.slot());
   if (const auto* decimal = std::get_if<Decimal>(&value)) return call.answer(*decimal);
   const double* const real = std::get_if<double>(&value);
-  const bool largest = real && *real >= (type == type_real ? double(FLT_MAX) : DBL_MAX);
-  return !largest && call.answer(node_of(call.self()->session, value, type));
+  const double largest = type == type_real ? double(FLT_MAX) : DBL_MAX;
+  if (real && *real >= largest) return false;
+  return call.answer(node_of(call.self()->session, value, type));
 }
 
 bool zqSetPropertyItem(QuickCall call) {
   const OBDATA& given = call[3];
   const PlainItem item(call);
-  if (!item || given.is_array() || given.is_reference() || given.is_class()) return false;
+  if (!item) return false;
+  if (given.is_array() || given.is_reference() || given.is_class()) return false;
   if (!is_of_kind(given, item.field().type)) return false;
   std::u16string buffer;
   Value value = item_value(given, item.field().type, buffer);
@@ -317,7 +346,8 @@ int32_t zqInvokeMethod(ObThis* s, uint32_t count) {
   return attempt(s, name, 0, [&](Store& store, Text path) {
     const bool sets = same_name(name, u"set");
     if (!sets && !same_name(name, u"get")) throw Failure{unknown_name};
-    if (!list || list->count != (sets ? 2u : 1u)) throw Failure{wrong_count};
+    const uint32_t wanted = sets ? 2 : 1;
+    if (!list || list->count != wanted) throw Failure{wrong_count};
     if (list->at(0)->type != type_string || list->at(0)->is_array()) throw Failure{wrong_type};
     Access access(store, path, text_of(*list->at(0)));
     try {
@@ -325,6 +355,7 @@ int32_t zqInvokeMethod(ObThis* s, uint32_t count) {
       access.set(*list->at(1));
       return node_integer(1);
     } catch (Failure& failure) {
+      // The function is right, so what is wrong lies in the path.
       if (failure.reason.empty()) failure.reason = text_of(*list->at(0));
       if (failure.fault != wrong_type) failure.fault = other_fault;
       throw;

@@ -13,6 +13,7 @@ int32_t count_rows(ObThis* s, Buffer buffer) {
   return 1;
 }
 
+// (first, last, buffer, other store, before, its buffer)
 int32_t FN_ZQRowsCopyMove(ObThis* s, uint32_t count, bool move) {
   Call call(s, count);
   const int32_t first = call.whole();
@@ -57,14 +58,16 @@ int32_t fnzqGetRowFromId(ObThis* s, uint32_t count) {
 int32_t fnInsertRow(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t before = call.whole();
-  return call.long_result(call.ready() ? call->insert_row(before) : -1);
+  if (!call.ready()) return call.long_result(-1);
+  return call.long_result(call->insert_row(before));
 }
 
 bool fnInsertRow(QuickCall call) {
   Store* const store = find_store(call.self()->session, call.self());
   if (!store || !call.has(0, type_long)) return false;
   const auto row = store->insert_plainly(int32_t(call[0].u));
-  return row && call.answer(node_long(*row));
+  if (!row) return false;
+  return call.answer(node_long(*row));
 }
 
 int32_t fnDeleteRow(ObThis* s, uint32_t count) {
@@ -76,7 +79,8 @@ int32_t fnDeleteRow(ObThis* s, uint32_t count) {
 bool fnDeleteRow(QuickCall call) {
   Store* const store = find_store(call.self()->session, call.self());
   if (!store || !call.has(0, type_long)) return false;
-  return store->delete_plainly(int32_t(call[0].u)) && call.answer(node_integer(1));
+  if (!store->delete_plainly(int32_t(call[0].u))) return false;
+  return call.answer(node_integer(1));
 }
 
 int32_t fnzqRowsDiscard(ObThis* s, uint32_t count) {
@@ -148,21 +152,25 @@ int32_t fnzqFind(ObThis* s, uint32_t count) {
   const Text condition = call.text();
   const int32_t from = call.whole();
   const int32_t to = call.whole();
-  return call.long_result(call.ready() ? call->find(condition, from, to) : -1);
+  if (!call.ready()) return call.long_result(-1);
+  return call.long_result(call->find(condition, from, to));
 }
 
 bool fnzqFind(QuickCall call) {
   Store* const store = find_store(call.self()->session, call.self());
-  if (!store || !call.has(0, type_string) || !call.has(1, type_long) || !call.has(2, type_long)) return false;
+  const bool fits = call.has(0, type_string) && call.has(1, type_long) && call.has(2, type_long);
+  if (!store || !fits) return false;
   const auto row = store->find_plainly(text_of(call[0]), int32_t(call[1].u), int32_t(call[2].u));
-  return row && call.answer(node_long(*row));
+  if (!row) return false;
+  return call.answer(node_long(*row));
 }
 
 int32_t fnzqFindGroupChange(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t row = call.whole();
   const int level = call.integer();
-  return call.long_result(call.ready() ? call->find_group_change(row, level) : -1);
+  if (!call.ready()) return call.long_result(-1);
+  return call.long_result(call->find_group_change(row, level));
 }
 
 int32_t fnzqGroupCalc(ObThis* s, uint32_t count) {

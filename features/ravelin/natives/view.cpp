@@ -7,15 +7,18 @@ using namespace ravelin;
 
 namespace {
 
+// Null, with the reason, for a store without a window.
 std::shared_ptr<View> view_of(Call& call) {
-  const std::shared_ptr<View> view = call.ready() ? call->view() : nullptr;
-  if (call.ready() && !view) call->fail(u"there is no window");
+  if (!call.ready()) return nullptr;
+  std::shared_ptr<View> view = call->view();
+  if (!view) call->fail(u"there is no window");
   return view;
 }
 
 int32_t scroll(ObThis* s, Scroll how) {
   Call call(s, 0);
-  return call.long_result(call.ready() ? call->scroll(how, 0) : -1);
+  if (!call.ready()) return call.long_result(-1);
+  return call.long_result(call->scroll(how, 0));
 }
 
 int32_t text_from_view(ObThis* s, std::u16string (View::*ask)()) {
@@ -36,7 +39,8 @@ int32_t fnScrollPriorPage(ObThis* s, uint32_t) { return scroll(s, Scroll::prior_
 int32_t fnScrollToRow(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t row = call.whole();
-  return call.integer_result(call.ready() ? call->scroll(Scroll::to_row, row) : -1);
+  if (!call.ready()) return call.integer_result(-1);
+  return call.integer_result(call->scroll(Scroll::to_row, row));
 }
 
 // Without a window nothing has been clicked.
@@ -60,8 +64,10 @@ int32_t fnzqGetObjectAtPointer(ObThis* s, uint32_t) { return text_from_view(s, &
 int32_t fnSetRowFocusIndicator(ObThis* s, uint32_t count) {
   Call call(s, count);
   const OBDATA indicator = call.any();
-  const std::optional<int> x = call.more() ? std::optional<int>(call.integer()) : std::nullopt;
-  const std::optional<int> y = call.more() ? std::optional<int>(call.integer()) : std::nullopt;
+  std::optional<int> x;
+  std::optional<int> y;
+  if (call.more()) x = call.integer();
+  if (call.more()) y = call.integer();
   const auto view = view_of(call);
   return call.status(view && view->set_indicator(indicator, x, y));
 }
@@ -93,7 +99,8 @@ int32_t fnzqPrint(ObThis* s, uint32_t count) {
   Call call(s, count);
   const bool cancel_dialog = !call.more() || call.boolean();
   const bool print_dialog = call.more() && call.boolean();
-  Pages* const pages = call.ready() ? call->pages_or_error() : nullptr;
+  if (!call.ready()) return call.status(false);
+  Pages* const pages = call->pages_or_error();
   if (!pages) return call.status(false);
   const bool has_user = !s->server_component;
   return call.status(pages->print(cancel_dialog && has_user, print_dialog && has_user));

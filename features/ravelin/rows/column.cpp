@@ -6,6 +6,7 @@
 
 namespace kx::ravelin {
 
+// Copies the bytes behind the others, and answers their place in units of a character.
 uint32_t Arena::add(const void* data, size_t bytes) {
   const size_t units = (bytes + 1) / sizeof(char16_t);
   if (used_ + units >= pages_.size() * page) {
@@ -18,13 +19,22 @@ uint32_t Arena::add(const void* data, size_t bytes) {
     for (size_t i = 0; i < count; ++i) pages_.push_back(block + i * page);
   }
   if (bytes) std::memcpy(pages_[used_ / page] + used_ % page, data, bytes);
-  return uint32_t(std::exchange(used_, used_ + units));
+  const size_t place = used_;
+  used_ += units;
+  return uint32_t(place);
 }
 
-Column::Column(uint16_t type)
-    : type_(type), width_(type == type_decimal                                           ? sizeof(Decimal)
-                          : type == type_long || type == type_ulong || type == type_real ? 4
-                                                                                         : 8) {}
+static uint32_t width_of_cells(uint16_t type) {
+  switch (type) {
+    case type_decimal: return sizeof(Decimal);
+    case type_long:
+    case type_ulong:
+    case type_real: return 4;
+    default: return 8;
+  }
+}
+
+Column::Column(uint16_t type) : type_(type), width_(width_of_cells(type)) {}
 
 void Column::reserve(RowSlot slots) {
   while (chunks_.size() * chunk_cells < slots) {
@@ -60,25 +70,33 @@ void Column::set(RowSlot slot, const Value& value) {
 
 void Column::put(RowSlot slot, Text text) {
   const size_t bytes = text.size() * sizeof(char16_t);
-  Piece old = filled(slot) ? read<Piece>(slot) : Piece{0, 0};
-  if (bytes > old.bytes || !bytes) return set(slot, text);
-  std::memmove(arena_.at(old.place), text.data(), bytes);
-  dead_bytes_ += old.bytes - bytes;
-  old.bytes = uint32_t(bytes);
-  write(slot, old);
+  Piece piece = filled(slot) ? read<Piece>(slot) : Piece{0, 0};
+  if (bytes > piece.bytes || !bytes) return set(slot, text);
+  std::memmove(arena_.at(piece.place), text.data(), bytes);  // it may be a part of the old text
+  dead_bytes_ += piece.bytes - bytes;
+  piece.bytes = uint32_t(bytes);
+  write(slot, piece);
 }
 
+// Copies the texts that are still in use into a new arena.
 void Column::remove_dead() {
-  // It takes a look at every cell, which a few dead bytes aren't worth.
+  // This takes a look at every cell, which a few dead bytes aren't worth.
   const size_t cells = chunks_.size() * chunk_cells;
   most_dead_ = std::max({arena_.bytes() / 2, cells * 4, size_t(1)});
   if (dead_bytes_ < most_dead_) return;
   Arena fresh;
   std::vector<uint32_t> places;  // the cells change only when nothing can fail any more
-  for (RowSlot slot = 0; slot < cells; ++slot)
-    if (filled(slot)) places.push_back(fresh.add(arena_.at(read<Piece>(slot).place), read<Piece>(slot).bytes));
-  for (RowSlot slot = 0, next = 0; slot < cells; ++slot)
-    if (filled(slot)) write(slot, Piece{places[next++], read<Piece>(slot).bytes});
+  for (RowSlot slot = 0; slot < cells; ++slot) {
+    if (!filled(slot)) continue;
+    const Piece piece = read<Piece>(slot);
+    places.push_back(fresh.add(arena_.at(piece.place), piece.bytes));
+  }
+  size_t next = 0;
+  for (RowSlot slot = 0; slot < cells; ++slot) {
+    if (!filled(slot)) continue;
+    write(slot, Piece{places[next], read<Piece>(slot).bytes});
+    ++next;
+  }
   arena_ = std::move(fresh);
   dead_bytes_ = 0;
 }

@@ -22,12 +22,13 @@ class Arena {
   size_t bytes() const { return pages_.size() * page * sizeof(char16_t); }
 
  private:
-  static constexpr size_t page = 1024;
+  static constexpr size_t page = 1024;               // in characters, as all of these
   std::vector<std::unique_ptr<char16_t[]>> blocks_;  // of one page or many
   std::vector<char16_t*> pages_;
   size_t used_ = 0;
 };
 
+// The items of a column, each found by the slot of its row.
 class Column {
  public:
   explicit Column(uint16_t type);
@@ -36,14 +37,14 @@ class Column {
   void reserve(RowSlot slots);  // new cells are null
   inline Value get(RowSlot) const;
   bool filled(RowSlot slot) const { return filled_[slot / 64] >> slot % 64 & 1; }  // not null
-  inline double number(RowSlot) const;                                             // one that is filled
-  int32_t whole(RowSlot slot) const { return read<int32_t>(slot); }                // the same of a long
-  Text text(RowSlot slot) const {                                                  // the same
+  inline double number(RowSlot) const;                                             // of an item that is filled
+  int32_t whole(RowSlot slot) const { return read<int32_t>(slot); }                // the item of a long that is filled
+  Text text(RowSlot slot) const {                                                  // and of a string
     const Piece piece = read<Piece>(slot);
     return Text(arena_.at(piece.place), piece.bytes / sizeof(char16_t));
   }
   void set(RowSlot, const Value&);  // of the column's type
-  // The same for an item as it is kept, which is the quickest way: int32_t, double, Decimal or Text.
+  // Comparing and setting an item as it is kept, which is the quickest way: int32_t, double, Decimal or Text.
   template <class Item>
   bool holds(RowSlot slot, const Item& value) const {
     if (!filled(slot)) return false;
@@ -58,7 +59,7 @@ class Column {
   }
   void put(RowSlot, Text);  // perhaps in the place of the old one
 
-  // A mark for whoever knows the column's items.
+  // Each item can be marked. Rows do so with those that have changed.
   bool marked(RowSlot slot) const { return marked_[slot / 64] & bit(slot); }
   void mark(RowSlot slot, bool on) { marked_[slot / 64] = (marked_[slot / 64] & ~bit(slot)) | (on ? bit(slot) : 0); }
   void remove_marks() { std::ranges::fill(marked_, 0); }
@@ -70,6 +71,7 @@ class Column {
   }
 
  private:
+  // What the cell of a text or blob has: where it lies in the arena.
   struct Piece {
     uint32_t place;
     uint32_t bytes;

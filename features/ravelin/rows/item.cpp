@@ -40,12 +40,18 @@ double to_double(const Value& number) {
 
 // ---- Dates and times
 
+// From the highest bits to the lowest: year, month, day, hour, minute, second, microseconds. unpack() takes them off in
+// turn.
 int64_t pack(const DateTime& moment) {
   int64_t day = 0;
   int64_t second = 0;
+  int64_t fraction = 0;
   if (moment.has_date()) day = ((moment.year + 1900) * 16 + moment.month) * 32 + std::max<int>(moment.day, 1);
-  if (moment.has_time()) second = (moment.hour * 64 + moment.minute) * 64 + moment.second;
-  return (day << 17 | second) << fraction_bits | (moment.has_time() ? moment.microseconds : 0);
+  if (moment.has_time()) {
+    second = (moment.hour * 64 + moment.minute) * 64 + moment.second;
+    fraction = moment.microseconds;
+  }
+  return (day << 17 | second) << fraction_bits | fraction;
 }
 
 DateTime unpack(int64_t packed, uint16_t type) {
@@ -68,7 +74,7 @@ DateTime unpack(int64_t packed, uint16_t type) {
 
 // ---- Converting
 
-// Most values are of the type already.
+// Whether the value is of the type already, as most are.
 static bool fits(const Value& value, uint16_t type) {
   const auto* const whole = get_if<int64_t>(&value);
   switch (type) {
@@ -81,7 +87,8 @@ static bool fits(const Value& value, uint16_t type) {
 
 bool fit(Value& value, const ItemType& to, std::u16string& buffer) {
   if (is_null(value) || fits(value, to.type)) return true;
-  if (auto* moment = get_if<DateTime>(&value); moment && is_moment(to.type)) *moment = datetime_normal(*moment);
+  auto* const moment = get_if<DateTime>(&value);
+  if (moment && is_moment(to.type)) *moment = datetime_normal(*moment);
   if (!db::convert(value, database_type(to.type), buffer)) return false;
   if (to.type == type_real) {
     if (std::fabs(get<double>(value)) > FLT_MAX) return false;
@@ -93,7 +100,7 @@ bool fit(Value& value, const ItemType& to, std::u16string& buffer) {
 
 namespace {
 
-// Most whole numbers are just a few digits.
+// Reads a number of a few digits, as most whole numbers are.
 bool parse_digits(Text text, int64_t& number) {
   const bool negative = text.starts_with(u'-');
   text.remove_prefix(negative);
@@ -107,6 +114,7 @@ bool parse_digits(Text text, int64_t& number) {
   return true;
 }
 
+// Any way of writing a whole number is fine, also "1.0" and "1e3".
 bool parse_whole(Text text, Value& value) {
   if (int64_t number; parse_digits(text, number)) {
     value = number;
@@ -123,7 +131,8 @@ bool parse_whole(Text text, Value& value) {
 
 // What `size` counts, as servers do: a pair of surrogates is one character.
 size_t characters(Text text) {
-  return text.size() - size_t(std::ranges::count_if(text, [](char16_t c) { return (c & 0xFC00) == 0xDC00; }));
+  const auto is_second_half = [](char16_t c) { return (c & 0xFC00) == 0xDC00; };
+  return text.size() - size_t(std::ranges::count_if(text, is_second_half));
 }
 
 }  // namespace
@@ -139,7 +148,8 @@ bool parse(Text text, const ItemType& to, Value& value) {
   if (is_whole(to.type) && !parse_whole(text, value)) return false;
   if (!fit(value, to, unused)) return false;
   if (const auto* number = get_if<double>(&value)) return std::isfinite(*number);
-  if (to.type != type_decimal || !size || size > 28 || to.places < 0) return true;
+  const bool has_limit = to.type == type_decimal && size && size <= 28 && to.places >= 0;
+  if (!has_limit) return true;
   uint128 limit = 1;
   for (size_t digit = 0; digit < size; ++digit) limit *= 10;
   return get<Decimal>(value).digits() < limit;
@@ -207,8 +217,9 @@ void append_plain(std::u16string& text, const Value& value, uint16_t type) {
     char16_t written[32];
     size_t length = db::write_datetime(*moment, written);
     if (Text(written, length).find(u'.') != Text::npos) {
+      // A fraction of a second ends with its last digit that counts.
       while (written[length - 1] == u'0') --length;
-      length -= written[length - 1] == u'.';
+      if (written[length - 1] == u'.') --length;
     }
     text.append(written, length);
   }

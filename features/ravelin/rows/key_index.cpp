@@ -9,7 +9,7 @@ namespace kx::ravelin {
 
 namespace {
 
-// Equal decimals differ in their places.
+// The same for equal decimals, which may differ in their places: 1.5 and 1.50.
 uint64_t bits_of(const Decimal& number) {
   uint128 digits = number.digits();
   int places = number.places();
@@ -19,6 +19,7 @@ uint64_t bits_of(const Decimal& number) {
 
 }  // namespace
 
+// The lowest bit but one is always set, since 0 and 1 have a meaning of their own.
 SearchKey key_of(const Value& value) {
   constexpr uint64_t spread = 0x9E3779B97F4A7C15;
   uint64_t hash = 1;
@@ -71,13 +72,16 @@ void KeyIndex::remove(SearchKey key, RowSlot slot) {
 
 int32_t KeyIndex::next(SearchKey key, int32_t from, int step) const {
   int32_t row = 0;
-  if (const Entry entry = used_ ? entries_[place_of(key)] : Entry(); entry.key == key) {
+  const Entry entry = used_ ? entries_[place_of(key)] : Entry();
+  if (entry.key == key) {
     if (entry.slot == no_slot) row = next_in(several_.find(key)->second, from, step);
     else row = int32_t(rows_->index_of(entry.slot) + 1);
     if ((row - from) * step < 0) row = 0;
   }
+  // A row that only a comparison can judge may come first.
   const int32_t any = any_.size() ? next_in(any_, from, step) : 0;
-  if (!row || !any) return row + any;
+  if (!row) return any;
+  if (!any) return row;
   return step < 0 ? std::max(row, any) : std::min(row, any);
 }
 
@@ -92,7 +96,7 @@ void KeyIndex::grow() {
 }
 
 void KeyIndex::drop_entry(size_t place) {
-  // Those behind it that had to give way to it move up.
+  // Entries behind this one that had to give way to it move up.
   for (size_t next = behind(place); entries_[next].key != null_key; next = behind(next)) {
     const auto steps_from = [&](size_t other) { return (next - other) & (entries_.size() - 1); };
     if (steps_from(entries_[next].key >> shift_) < steps_from(place)) continue;
@@ -105,7 +109,7 @@ void KeyIndex::drop_entry(size_t place) {
 
 // ---- Lists
 
-// Of the first row from that mark on. Mostly it is the first or behind the last.
+// Where in the list the first row with this mark or a higher one is. Mostly that is the beginning or the end.
 size_t KeyIndex::place_in(const SlotList& rows, uint64_t mark) const {
   size_t first = 0;
   size_t end = rows.size();

@@ -8,13 +8,13 @@
 
 namespace kx::ravelin {
 
-// Made of values, and the same for equal ones. Of what only a comparison can judge, such as a text with accents of
-// their own, it is `any_key`. Null equals nothing.
+// Made of a value, and the same for equal values. Of what only a comparison can judge, such as a text with accents of
+// their own, the key is `any_key`. Null equals nothing.
 using SearchKey = uint32_t;
 constexpr SearchKey null_key = 0;
 constexpr SearchKey any_key = 1;
 SearchKey key_of(const Value&);
-// Of values that are searched for together.
+// The key of values that are searched for together.
 inline SearchKey joined_key(SearchKey a, SearchKey b) {
   if (a <= any_key || b <= any_key) return std::min(a, b);
   return SearchKey((uint64_t(a) << 32 | b) * 0x9E3779B97F4A7C15 >> 32) | 2;
@@ -26,6 +26,7 @@ class KeyColumns {
   bool operator==(const KeyColumns&) const = default;
   bool empty() const { return !columns_; }
   bool has_room_for(int column) const { return !(columns_ >> 48) && column < 0xFFFF; }
+  // The column's number, one higher so that 0 means none, goes into the first 16 bits that are free.
   void add(int column) { columns_ |= uint64_t(column + 1) << (std::bit_width(columns_) + 15) / 16 * 16; }
   bool has(int column) const {
     uint64_t rest = columns_;
@@ -47,6 +48,7 @@ class KeyColumns {
   uint64_t columns_ = 0;
 };
 
+// Rows of a list by the keys of their values.
 class KeyIndex {
  public:
   explicit KeyIndex(SlotList& rows) : rows_(&rows) {}
@@ -62,7 +64,7 @@ class KeyIndex {
     SearchKey key = null_key;  // free
     RowSlot slot = no_slot;    // the rows are in `several_`
   };
-  size_t place_of(SearchKey key) const {  // where it is, else where it would be
+  size_t place_of(SearchKey key) const {  // where the key is, else where it would be
     size_t place = key >> shift_;
     while (entries_[place].key != null_key && entries_[place].key != key) place = behind(place);
     return place;

@@ -18,11 +18,12 @@ int32_t Exchange::id_of(const Name& name) const {
   return name.first == sender ? name.second : 0;
 }
 
+// From now on the name stands for our row with this id. It may have stood for another one.
 void Exchange::learn(const Name& name, int32_t id) {
   if (name == Name{sender, id}) return;
   const auto [place, is_new] = known.try_emplace(name, id);
-  if (!is_new && place->second == id) return;
   if (!is_new) {
+    if (place->second == id) return;
     const auto [begin, end] = names.equal_range(place->second);
     names.erase(std::ranges::find(begin, end, name, [](const auto& one) { return one.second; }));
     place->second = id;
@@ -40,19 +41,26 @@ std::vector<uint16_t> Rows::types() const {
 
 int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
   if (buffer > Buffer::filtered || wanted < 1) return 0;
+  // As long as no row has moved, its number is its id.
   if (has(buffer, wanted) && id(slot(buffer, wanted)) == wanted) return wanted;
+
+  // The first searches look at each row. Then a table of all ids is worth its room.
   if (slots_of_ids_.empty() && id_searches_ < 16) {
     ++id_searches_;
-    for (int32_t row = 1; row <= count(buffer); ++row)
+    for (int32_t row = 1; row <= count(buffer); ++row) {
       if (id(slot(buffer, row)) == wanted) return row;
+    }
     return 0;
   }
-  if (slots_of_ids_.empty())
-    for (RowSlot slot = 0; slot < slots(); ++slot)
+  if (slots_of_ids_.empty()) {
+    for (RowSlot slot = 0; slot < slots(); ++slot) {
       if (id(slot)) slots_of_ids_.emplace(id(slot), slot);
+    }
+  }
   const auto found = slots_of_ids_.find(wanted);
-  const size_t index = found == slots_of_ids_.end() ? SIZE_MAX : buffers_[size_t(buffer)].index_of(found->second);
-  return index < list(buffer).size() ? int32_t(index + 1) : 0;
+  if (found == slots_of_ids_.end()) return 0;
+  const size_t index = buffers_[size_t(buffer)].index_of(found->second);
+  return index < list(buffer).size() ? int32_t(index + 1) : 0;  // else the row is in another buffer
 }
 
 // ---- Searching
@@ -68,26 +76,30 @@ void Rows::note_search(KeyColumns columns, int32_t looked_at) {
 }
 
 const KeyIndex* Rows::keys(KeyColumns columns) try {
-  constexpr int worth = 16;
   Searched* const known = searched(columns);
+  if (!known) return nullptr;
+  // Making an index takes as long as looking at each row some 16 times.
+  constexpr int worth = 16;
   const int32_t rows = count(Buffer::primary);
-  if (!known || (!known->indexed && known->looked_at < int64_t(rows) * worth)) return nullptr;
+  if (!known->indexed && known->looked_at < int64_t(rows) * worth) return nullptr;
   for (; known->indexed < rows; ++known->indexed) {
     const RowSlot slot = this->slot(Buffer::primary, known->indexed + 1);
     known->index.add(key_at(slot, columns), slot);
   }
   return &known->index;
 } catch (const std::bad_alloc&) {
-  searched_.clear();  // it can do without
+  searched_.clear();  // searches can do without an index
   return nullptr;
 }
 
+// Calls `change` for each index. When memory runs out, none of them is right any more.
 template <class Change>
 void Rows::change_indexes(const Change& change) try {
-  for (Searched& known : searched_)
+  for (Searched& known : searched_) {
     if (known.indexed) change(known);
+  }
 } catch (const std::bad_alloc&) {
-  searched_.clear();  // they can be made again
+  searched_.clear();  // indexes can be made again
 }
 
 void Rows::add_to_indexes(int32_t before, std::span<const RowSlot> slots) {
@@ -108,10 +120,10 @@ void Rows::take_from_indexes(int32_t first, std::span<const RowSlot> slots) {
 }
 
 void Rows::change_in_indexes(RowSlot slot, int column, const Value& before, int32_t row) {
-  if (!row) return forget_searches(column);  // it may be any row
+  if (!row) return forget_searches(column);  // the item may be in any row
   change_indexes([&](Searched& known) {
     if (row > known.indexed || !known.columns.has(column)) return;
-    const SearchKey old = known.columns.key([&](int one) { return one == column ? before : get(slot, one); });
+    const SearchKey old = known.columns.key([&](int each) { return each == column ? before : get(slot, each); });
     const SearchKey now = key_at(slot, known.columns);
     if (old == now) return;
     known.index.remove(old, slot);
@@ -125,8 +137,9 @@ RowSlot Rows::make(Status status) {
   RowSlot slot = slots();
   if (free_.empty()) {
     if (slot == INT32_MAX) throw std::length_error("too many rows");
-    if (slot % 1024 == 0)
+    if (slot % 1024 == 0) {  // columns grow by as many cells
       for (Column& column : columns_) column.reserve(slot + 1);
+    }
     records_.emplace_back();
   } else {
     slot = free_.back();
@@ -159,8 +172,9 @@ void Rows::put(Buffer buffer, int32_t before, std::span<const RowSlot> slots) {
     touch(slot);
   }
   buffers_[size_t(buffer)].insert(size_t(before - 1), slots);
-  if (buffer == Buffer::primary) add_to_indexes(before, slots);
-  if (buffer == Buffer::primary) tell({Change::inserted, before, int32_t(slots.size())});
+  if (buffer != Buffer::primary) return;
+  add_to_indexes(before, slots);
+  tell({Change::inserted, before, int32_t(slots.size())});
 }
 
 void Rows::append_quietly(Buffer buffer, RowSlot slot) {
@@ -174,6 +188,7 @@ std::vector<RowSlot> Rows::take(Buffer buffer, int32_t first, int32_t last) {
   return slots;
 }
 
+// The rows leave their buffer. Those that are no longer deleted are noted for an exchange of changes.
 void Rows::take_out(Buffer buffer, int32_t first, std::span<const RowSlot> slots) {
   if (buffer == Buffer::primary) take_from_indexes(first, slots);
   if (buffer == Buffer::deleted) {
@@ -188,7 +203,7 @@ void Rows::take_out(Buffer buffer, int32_t first, std::span<const RowSlot> slots
   if (buffer == Buffer::primary) tell({Change::removed, first, int32_t(slots.size())});
 }
 
-// The row is about to be dropped, and others may have it.
+// The row is about to be dropped, and other stores may have it as a new one: they are to learn that it is none.
 void Rows::withdraw(RowSlot slot) {
   const bool was_stored = exchange.stored.erase(id(slot));
   const bool is_new_elsewhere = exchange.is_shared(id(slot)) && (was_stored || is_new(status(slot)));
@@ -209,8 +224,8 @@ void Rows::drop(std::span<const RowSlot> slots) {
     records_[slot] = {};
     free_.push_back(slot);
   }
-  if (!holds_)
-    for (Column& column : columns_) column.tidy();
+  if (holds_) return;  // whoever holds the rows may have texts in hand
+  for (Column& column : columns_) column.tidy();
 }
 
 void Rows::remove(Buffer buffer, int32_t row) {
@@ -270,11 +285,12 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
   tell({Change::item, row, 1, column + 1});
 }
 
-// Whoever set the item doesn't know this value. Keys and defaults of a new row replace nothing that anybody has set.
+// The database has another value than the one who has set the item, so nobody is the author any more. Keys and defaults
+// of a new row replace nothing that anybody has set.
 void Rows::refill(RowSlot slot, int column, const Value& value) {
   const bool completes = is_new(status(slot)) && !changed(slot, column);
-  if (!exchange.authors.empty() && !completes && !same(get(slot, column), value))
-    exchange.authors[{id(slot), column}] = 0;
+  const bool has_authors = !exchange.authors.empty();
+  if (has_authors && !completes && !same(get(slot, column), value)) exchange.authors[{id(slot), column}] = 0;
   fill(slot, column, value);
 }
 
@@ -285,7 +301,7 @@ void Rows::forget_originals(RowSlot slot) {
   records_[slot].has_originals = false;
 }
 
-// Others who have the row as a new one would store it again.
+// The row is stored by now. Other stores that have it as a new one would store it again, so they are to learn of it.
 void Rows::note_storing(RowSlot slot) {
   if (!exchange.is_shared(id(slot))) return;
   exchange.stored.insert(id(slot));
@@ -310,8 +326,9 @@ void Rows::mark_changed(RowSlot slot, int column, const Value& original) {
 void Rows::mark_unchanged(RowSlot slot, int column) {
   if (!changed(slot, column)) return;
   columns_[size_t(column)].mark(slot, false);
-  if (const auto all = originals_.find(slot); all != originals_.end())
-    std::erase_if(all->second, [&](const Original& one) { return one.column == column; });
+  const auto all = originals_.find(slot);
+  if (all == originals_.end()) return;
+  std::erase_if(all->second, [&](const Original& original) { return original.column == column; });
 }
 
 void Rows::reset_statuses() {

@@ -36,6 +36,7 @@ struct Change {
   int column = 0;
 };
 
+// A store that works on the rows, perhaps with others.
 class RowsUser {
  public:
   virtual void rows_changed(const Change&) = 0;  // runs no script
@@ -54,7 +55,8 @@ struct Exchange {
   };
 
   Exchange();
-  static constexpr int whole_row = -1, deletion = -2;   // as columns
+  static constexpr int whole_row = -1;                  // as a column
+  static constexpr int deletion = -2;                   // as a column, too
   uint64_t sender;                                      // these rows, as long as their ids hold
   std::map<uint64_t, uint64_t> arrived;                 // by sender: its last edit that was applied here
   std::map<Name, int32_t> known;                        // a row by other names: ours, which may have had another id
@@ -73,6 +75,7 @@ struct Exchange {
   void learn(const Name&, int32_t id);
 };
 
+// All rows of one or more stores: their items by column, and in which buffer and place each row is.
 class Rows {
  public:
   explicit Rows(std::span<const uint16_t> types);
@@ -180,6 +183,7 @@ class Rows {
   Exchange exchange;
 
  private:
+  // What is known of each slot. Packed, since there may be millions.
   struct Record {
     uint64_t last_edit : 48 = 0;
     Status status : 8 = Status::unchanged;
@@ -196,7 +200,8 @@ class Rows {
     if constexpr (std::is_same_v<Item, int32_t>) return int64_t(item);
     else return item;
   }
-  bool remembers(int column, int32_t row) const {  // what was there
+  // Whether somebody asks what the item was before: a journal, an exchange of changes, or an index with the row.
+  bool remembers(int column, int32_t row) const {
     const auto finds_by_it = [&](const Searched& known) { return row <= known.indexed && known.columns.has(column); };
     return journal || !exchange.authors.empty() || std::ranges::any_of(searched_, finds_by_it);
   }
@@ -227,6 +232,7 @@ class Rows {
     int64_t looked_at = 0;
     int32_t indexed = 0;  // so many rows from the first one on
   };
+  // Null if these columns weren't searched together yet.
   Searched* searched(KeyColumns columns) {
     for (Searched& known : searched_)
       if (known.columns == columns) return &known;
@@ -245,8 +251,9 @@ class Rows {
   }
   std::vector<Searched> searched_;
 
+  // Where a row with a given id is. The table is empty until there were some searches.
   int id_searches_ = 0;
-  std::unordered_map<int32_t, RowSlot> slots_of_ids_;  // empty until there were some
+  std::unordered_map<int32_t, RowSlot> slots_of_ids_;
 };
 
 }  // namespace kx::ravelin

@@ -9,6 +9,7 @@
 
 namespace kx::ravelin {
 
+// The slots of the rows, each at the row's place.
 class SlotList {
  public:
   size_t size() const { return slots_.size() - gap_size_; }
@@ -61,10 +62,12 @@ class SlotList {
     if (marks_.empty()) mark_all();
     return marks_[slot];
   }
-  // size() for one that isn't there after all.
+  // Where the row is; size() if it isn't there after all.
   size_t index_of(RowSlot slot) {
     if (marks_.empty()) mark_all();
-    if (const size_t index = index_by_mark(slot); index < size()) return index;
+    const size_t likely = index_by_mark(slot);
+    if (likely < size()) return likely;
+    // After few changes the row is near its old place. After many, marking all rows anew is quicker than looking there.
     if (moved_ * moved_ > size() + 1000) {
       mark_all();
       return index_by_mark(slot);
@@ -78,11 +81,11 @@ class SlotList {
   }
 
  private:
-  // Where it was when all were marked.
+  // Where the row was when all were marked.
   size_t marked_index(RowSlot slot) const {
     return slot < marks_.size() ? std::max(marks_[slot] / spacing, uint64_t(1)) - 1 : size();
   }
-  // size() unless all changes were on one side of it, as they mostly are.
+  // Where the row is, if all changes since then were on one side of it, as they mostly are; else size().
   size_t index_by_mark(RowSlot slot) const {
     const size_t marked = marked_index(slot);
     for (const size_t index : {marked, marked + size_t(shifted_)})
@@ -96,6 +99,7 @@ class SlotList {
     }
     slots_.insert(slots_.end(), more.begin(), more.end());
   }
+  // What lies between the gap and the index changes sides.
   void move_gap(size_t index) {
     RowSlot* const data = slots_.data();
     if (gap_size_ && index < gap_) std::copy_backward(data + index, data + gap_, data + gap_ + gap_size_);
@@ -111,7 +115,7 @@ class SlotList {
     shifted_ = 0;
     moved_ = 0;
   }
-  // Those that are about to lie there.
+  // Rows are about to lie at this index, and get marks between those of their neighbours.
   void mark_between(size_t index, std::span<const RowSlot> slots) {
     if (marks_.empty()) return;  // nobody has asked
     uint64_t before = index ? marks_[(*this)[index - 1]] : 0;
@@ -121,8 +125,11 @@ class SlotList {
       moved_ += slots.size();
       step = (marks_[(*this)[index]] - before) / (slots.size() + 1);
     }
-    if (!step) return marks_.clear();
-    for (const RowSlot slot : slots) mark(slot, before += step);
+    if (!step) return marks_.clear();  // there is no room between the two
+    for (const RowSlot slot : slots) {
+      before += step;
+      mark(slot, before);
+    }
   }
 
   static constexpr uint64_t spacing = uint64_t(1) << 32;

@@ -12,6 +12,7 @@ namespace kx::ravelin {
 
 // ---- Keys. None is the beginning of another of its type, so they can be joined, and turned round by their bits.
 
+// The highest byte comes first, as in a comparison of texts.
 void SortKeys::add_number(uint64_t number, int bytes) {
   const uint64_t high_first = __builtin_bswap64(number << (64 - 8 * bytes));
   bytes_.append(reinterpret_cast<const char*>(&high_first), size_t(bytes));
@@ -57,11 +58,13 @@ void SortKeys::add(const Value& value, uint16_t type, bool descending) {
   } else if (const auto* text = std::get_if<Text>(&value)) {
     append_sort_key(*text, bytes_);
   }
-  if (descending)
+  if (descending) {
     for (size_t i = start; i < bytes_.size(); ++i) bytes_[i] = char(~bytes_[i]);
+  }
   key_->size = std::min<size_t>(bytes_.size() - key_->start, (1 << 24) - 1);
 }
 
+// Eight bytes of a row's key as a number that sorts like them; behind the end are zeros.
 uint64_t SortKeys::word(RowSlot slot, size_t depth) const {
   const Key key = keys_[slot];
   uint64_t bytes = 0;
@@ -72,6 +75,7 @@ uint64_t SortKeys::word(RowSlot slot, size_t depth) const {
 
 // ---- Sorting
 
+// A row with the eight bytes that are being sorted by.
 struct __attribute__((packed, aligned(4))) SortKeys::Entry {
   uint64_t word;
   RowSlot slot;
@@ -80,6 +84,7 @@ struct __attribute__((packed, aligned(4))) SortKeys::Entry {
 namespace {
 
 template <class Entry>
+// By insertion, the quickest way for a few entries.
 void sort_few(Entry* entries, size_t count) {
   for (size_t i = 1; i < count; ++i) {
     const Entry entry = entries[i];
@@ -89,23 +94,35 @@ void sort_few(Entry* entries, size_t count) {
   }
 }
 
-// Spreads them by the highest eight bits in which they differ, and so on within each heap. They change places with
-// `other` each time, and are to end up there if they `move`.
+// Spreads the entries into heaps by the highest eight bits in which they differ, and so on within each heap. They
+// change places with `other` each time, and are to end up there if they `move`.
 template <class Entry>
 void sort_words(Entry* entries, Entry* other, size_t count, bool move = false) {
   uint64_t differing = 0;
-  if (count <= 48) sort_few(entries, count);
-  else
+  if (count <= 48) {
+    sort_few(entries, count);
+  } else {
     for (size_t i = 1; i < count; ++i) differing |= entries[i].word ^ entries[0].word;
-  if (!differing) {
+  }
+  if (!differing) {  // they are in order
     if (move) std::copy_n(entries, count, other);
     return;
   }
   const int shift = std::max(int(std::bit_width(differing)) - 8, 0);
   uint32_t ends[256] = {};
   for (size_t i = 0; i < count; ++i) ++ends[entries[i].word >> shift & 255];
-  for (uint32_t sum = 0; uint32_t & end : ends) sum += std::exchange(end, sum);
-  for (size_t i = 0; i < count; ++i) other[ends[entries[i].word >> shift & 255]++] = entries[i];
+  // From the size of each heap to its beginning, which moves to its end while the heap is filled.
+  uint32_t sum = 0;
+  for (uint32_t& end : ends) {
+    const uint32_t size = end;
+    end = sum;
+    sum += size;
+  }
+  for (size_t i = 0; i < count; ++i) {
+    uint32_t& end = ends[entries[i].word >> shift & 255];
+    other[end] = entries[i];
+    ++end;
+  }
   for (uint32_t begin = 0; const uint32_t end : ends) {
     if (begin != end) sort_words(other + begin, entries + begin, end - begin, !move);
     begin = end;
@@ -120,6 +137,7 @@ void SortKeys::sort(std::vector<RowSlot>& slots) const {
     size_t end;
     size_t depth;
   };
+  // Runs are rows that agree in the bytes before `depth`. At first all rows are one.
   std::vector<Entry> entries(slots.size());
   const std::unique_ptr<Entry[]> spare(new Entry[slots.size()]);
   for (size_t i = 0; i < slots.size(); ++i) entries[i].slot = slots[i];
@@ -134,9 +152,13 @@ void SortKeys::sort(std::vector<RowSlot>& slots) const {
       longer |= keys_[entries[i].slot].size > depth + 8;
     }
     sort_words(entries.data() + begin, spare.get() + begin, end - begin);
-    for (size_t first = begin, next; longer && first < end; first = next) {
-      for (next = first + 1; next < end && entries[next].word == entries[first].word;) ++next;
+    if (!longer) continue;
+    size_t first = begin;
+    while (first < end) {
+      size_t next = first + 1;
+      while (next < end && entries[next].word == entries[first].word) ++next;
       if (next - first > 1) open.push_back({first, next, depth + 8});
+      first = next;
     }
   }
   for (size_t i = 0; i < slots.size(); ++i) slots[i] = entries[i].slot;

@@ -7,11 +7,15 @@
 
 namespace kx::ravelin {
 
+// The keys of all rows, and their order.
 class SortKeys {
  public:
   explicit SortKeys(RowSlot slots) : keys_(slots) {}
   // The values of one row after the other, the most important first.
-  void begin_row(RowSlot slot) { key_ = &(keys_[slot] = {bytes_.size(), 0}); }
+  void begin_row(RowSlot slot) {
+    key_ = &keys_[slot];
+    *key_ = {bytes_.size(), 0};
+  }
   void add(const Value&, uint16_t type, bool descending);
   // Rows with equal keys keep their order.
   void sort(std::vector<RowSlot>&) const;

@@ -1,4 +1,4 @@
-// Writing the definition for a statement.
+// Writes the definition for a statement: its columns, and how rows are written back if they come from one table.
 #include <algorithm>
 
 #include "features/ravelin/sql/link.h"
@@ -7,14 +7,16 @@
 namespace kx::ravelin {
 namespace {
 
+// Whether the name is taken by an element below that one.
 bool has_name(const Block& parent, Text name) {
   return std::ranges::any_of(parent.children, [&](const Block& block) {
     return (block.kind != Kind::argument && same_name(block.name(), name)) || has_name(block, name);
   });
 }
 
-// Only a run tells some databases what a calculated column is.
+// The columns of the statement's result. Only a run tells some databases what a calculated column is.
 bool describe(db::Connection& connection, Text statement, std::vector<db::Column>& columns) {
+  // The server knows no names of markers, and takes null for all arguments.
   std::u16string text;
   std::vector<Value> nulls;
   size_t copied = 0;
@@ -30,8 +32,11 @@ bool describe(db::Connection& connection, Text statement, std::vector<db::Column
   const auto untyped = [](const db::Column& column) { return column.type_name.empty(); };
   db::StatementPtr result;
   if (first.is(u"select") && std::ranges::any_of(columns, untyped)) connection.execute(text, nulls, &result);
-  for (size_t i = 0; result && i < std::min(columns.size(), result->columns().size()); ++i)
+  if (!result) return true;
+  const size_t count = std::min(columns.size(), result->columns().size());
+  for (size_t i = 0; i < count; ++i) {
     if (untyped(columns[i])) columns[i].type = result->columns()[i].type;
+  }
   return true;
 }
 
@@ -47,15 +52,17 @@ bool mixes_rows(db::Connection& connection, Text statement, Text table) {
     const bool ends_tables = token.is(u"where") || token.is(u"group") || token.is(u"order");
     if (!token.depth && ends_tables) among_tables = false;
     const bool table_follows = token.is(u"from") || token.is(u"join") || (!token.depth && token.is(u","));
-    if (!tokens.next(token) || !among_tables || !table_follows || token.is(u"(")) continue;
-    Text name = token.text;
+    const bool goes_on = tokens.next(token);
+    if (!goes_on || !among_tables || !table_follows) continue;
+    if (token.is(u"(")) continue;  // a statement within this one
+    Text name = token.text;        // of `owner.table` the last part
     while (tokens.next(token) && token.is(u".") && tokens.next(token)) name = token.text;
-    uses += same_name(name, table) || name == connection.quote_name(table);
+    if (same_name(name, table) || name == connection.quote_name(table)) ++uses;
   }
   return uses > 1;
 }
 
-// The key of the one table that the columns come from, if they include it.
+// The key of the one table that the columns come from, if they include all of the key; else nothing.
 std::vector<std::u16string> writable_key(db::Connection& connection, Text statement,
                                          std::span<const db::Column> columns, std::u16string& table) {
   const auto first = std::ranges::find_if(columns, [](const db::Column& column) { return !column.table.empty(); });
@@ -67,25 +74,32 @@ std::vector<std::u16string> writable_key(db::Connection& connection, Text statem
   if (mixes_rows(connection, statement, first->table)) return key;
   connection.key_columns({first->table, first->owner}, key);
   for (const std::u16string& part : key) {
-    const auto is_part = [&](const db::Column& one) { return !one.table.empty() && same_name(one.origin, part); };
+    const auto is_part = [&](const db::Column& column) {
+      return !column.table.empty() && same_name(column.origin, part);
+    };
     if (std::ranges::none_of(columns, is_part)) return {};
   }
+  // The owner is named only where the table isn't found without.
   const std::optional<db::TableName> plain = connection.find_table({first->table});
-  const bool qualified = !first->owner.empty() && !(plain && (plain->owner.empty() || plain->owner == first->owner));
-  table = qualified ? first->owner + u"." + first->table : first->table;
+  const bool is_found_plainly = plain && (plain->owner.empty() || plain->owner == first->owner);
+  table = first->table;
+  if (!first->owner.empty() && !is_found_plainly) table.insert(0, first->owner + u".");
   return key;
 }
 
+// Adds a column with all that is known of it. `written`: its items go back into the table, so its limits count.
 void add_result_column(Block& root, const db::Column& column, std::span<const std::u16string> key, bool written,
                        bool long_integers) {
-  const ColumnType type =
-      long_integers && column.type == db::Type::integer ? ColumnType::bigint : column_type(column.type);
+  ColumnType type = column_type(column.type);
+  if (long_integers && column.type == db::Type::integer) type = ColumnType::bigint;
   Block& block = add_column(root, column.name, type);
   if (!written) return block.set(u"write", u"no");
-  if (column.length > 0 && (type == ColumnType::char_ || type == ColumnType::varchar || type == ColumnType::decimal)) {
+  const bool is_decimal = type == ColumnType::decimal;
+  const bool has_size = is_decimal || type == ColumnType::char_ || type == ColumnType::varchar;
+  if (has_size && column.length > 0) {
     block.set(u"size", longlong_text(column.length));
-    if (type == ColumnType::decimal && column.scale >= 0 && column.scale <= max_decimal_places)
-      block.set(u"places", longlong_text(column.scale));
+    const bool has_places = column.scale >= 0 && column.scale <= max_decimal_places;
+    if (is_decimal && has_places) block.set(u"places", longlong_text(column.scale));
   }
   if (std::ranges::any_of(key, [&](Text part) { return same_name(part, column.origin); })) block.set(u"key", u"yes");
   if (!column.nullable) block.set(u"nulls_allowed", u"no");
@@ -95,9 +109,12 @@ void add_result_column(Block& root, const db::Column& column, std::span<const st
 }  // namespace
 
 Block& add_column(Block& root, Text wanted, ColumnType type) {
+  // Whatever can't stand in a name becomes an underscore: "Price (net)" is price_net.
   std::u16string plain;
-  for (const char16_t c : wanted)
-    if (is_name_character(c) || (!plain.empty() && plain.back() != u'_')) plain += is_name_character(c) ? c : u'_';
+  for (const char16_t c : wanted) {
+    if (is_name_character(c)) plain += c;
+    else if (!plain.empty() && plain.back() != u'_') plain += u'_';
+  }
   if (plain != wanted && plain.ends_with(u'_')) plain.pop_back();
   if (!is_name(plain)) plain.insert(0, plain.empty() ? u"column" : u"column_");
   std::u16string name = plain;
@@ -126,12 +143,14 @@ std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text state
   std::u16string table;
   const std::vector<std::u16string> key = writable_key(connection, statement, columns, table);
   if (!key.empty()) root.own_child(Kind::source).set(u"name", table);
+  const bool long_integers = connection.capabilities().long_integers;
   for (auto column = columns.begin(); column != columns.end(); ++column) {
-    const auto twin = [&](const db::Column& other) {
+    const auto is_twin = [&](const db::Column& other) {
       return other.table == column->table && other.origin == column->origin;
     };
-    add_result_column(root, *column, key, !column->table.empty() && std::none_of(columns.begin(), column, twin),
-                      connection.capabilities().long_integers);
+    // Of a table's column that comes twice, only the first one is written.
+    const bool written = !column->table.empty() && std::none_of(columns.begin(), column, is_twin);
+    add_result_column(root, *column, key, written, long_integers);
   }
   root.own_child(Kind::retrieve).set(u"statement", std::u16string(statement));
   std::stable_partition(root.children.begin(), root.children.end(),

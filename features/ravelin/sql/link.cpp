@@ -21,7 +21,8 @@ db::Connection* Link::connection(db::Outcome& failure) {
   if (connection_) return connection_;
   if (borrowed_) failure = {-1, db::code_closed, 0, std::u16string(message_text(err_no_transaction))};
   else own_ = db::connect(settings_, failure);
-  return connection_ = own_.get();
+  connection_ = own_.get();
+  return connection_;
 }
 
 std::shared_ptr<db::StatementPtr> Link::new_result() {
@@ -32,8 +33,9 @@ std::shared_ptr<db::StatementPtr> Link::new_result() {
 }
 
 void Link::connection_ends() {
-  for (const auto& known : std::exchange(results_, {}))
+  for (const auto& known : std::exchange(results_, {})) {
     if (const auto result = known.lock()) result->reset();
+  }
   connection_ = nullptr;
   own_ = nullptr;
   names_of_.clear();
@@ -49,26 +51,35 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
   const Text table = definition.part(Kind::source).text(u"name");
   std::vector<std::u16string> origins;
   std::u16string all(table);
-  for (const Field& column : definition.columns())
-    all.append(1, u'\0').append(origins.emplace_back(definition.effective_text(*column.block, u"origin")));
+  for (const Field& column : definition.columns()) {
+    origins.push_back(definition.effective_text(*column.block, u"origin"));
+    all.append(1, u'\0').append(origins.back());
+  }
   if (all == names_of_) return names_;
 
+  // The table, which may be named with its owner.
   const size_t dot = table.rfind(u'.');
   std::u16string name(table.substr(dot + 1));
   std::u16string owner(table.substr(0, dot == Text::npos ? 0 : dot));
   std::optional<db::TableName> found = connection.find_table({name, owner});
   if (found && !owner.empty() && !same_name(found->owner, owner)) found.reset();  // a namesake elsewhere
-  if (!found && !owner.empty() && (found = connection.find_table({std::u16string(table)})))
-    owner.clear();  // the point is a part of the table's own name
+  if (!found && !owner.empty()) {
+    found = connection.find_table({std::u16string(table)});
+    if (found) owner.clear();  // the point is a part of the table's own name
+  }
   std::vector<db::Column> stored;
   if (found) connection.table_columns(*found, stored);
   names_ = {connection.quote_name(found ? found->name : connection.stored_name(name))};
-  if (!owner.empty())
-    names_.table.insert(0, connection.quote_name(found ? found->owner : connection.stored_name(owner)) + u".");
+  if (!owner.empty()) {
+    const std::u16string stored_owner = found ? found->owner : connection.stored_name(owner);
+    names_.table.insert(0, connection.quote_name(stored_owner) + u".");
+  }
+
+  // The columns: by the same name, or else by one that differs in letter case.
   for (const std::u16string& origin : origins) {
     auto column = std::ranges::find(stored, origin, &db::Column::name);
     if (column == stored.end())
-      column = std::ranges::find_if(stored, [&](auto& one) { return same_name(one.name, origin); });
+      column = std::ranges::find_if(stored, [&](auto& known) { return same_name(known.name, origin); });
     const db::Column known = column == stored.end() ? db::Column{.name = connection.stored_name(origin)} : *column;
     const std::u16string& name = names_.columns.emplace_back(connection.quote_name(known.name));
     names_.text_conditions.push_back(connection.text_condition(name, known));
@@ -83,9 +94,13 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
 std::vector<NamedMarker> find_named_markers(db::Connection& connection, Text statement) {
   std::vector<NamedMarker> markers;
   db::Tokens tokens(statement, connection.syntax(statement));
-  for (db::Token token, before; tokens.next(token); before = token) {
-    const bool marked = before.text == u":" && before.at + 1 == token.at && is_name(token.text);
-    if (marked && (!before.at || statement[before.at - 1] != u':')) markers.push_back({before.at, token.text});
+  db::Token before;
+  db::Token token;
+  while (tokens.next(token)) {
+    const bool is_marked = before.text == u":" && before.at + 1 == token.at && is_name(token.text);
+    const bool is_cast = is_marked && before.at && statement[before.at - 1] == u':';  // value::type
+    if (is_marked && !is_cast) markers.push_back({before.at, token.text});
+    before = token;
   }
   return markers;
 }
@@ -105,6 +120,7 @@ db::Connection* Operation::connect() {
   return connection;
 }
 
+// Shows the statement to a script, which may refuse or replace it. While the script runs, `sql` says what it is about.
 bool Operation::preview(StatementKind kind) {
   SqlStatus& sql = store_.sql;
   sql.preview = text_;
@@ -145,7 +161,8 @@ bool Operation::execute(db::StatementPtr* result) {
   if (outcome.status >= 0) return true;
   const auto* const guard = dynamic_cast<const db::GuardingServer*>(connection);
   const bool overtaken = request_ == Request::update && guard && guard->was_overtaken();
-  return overtaken ? report(code_conflict, conflict_text) : report(outcome);
+  if (overtaken) return report(code_conflict, conflict_text);
+  return report(outcome);
 }
 
 bool Operation::report(const db::Outcome& outcome) {
@@ -161,9 +178,9 @@ bool Operation::report(const db::Outcome& outcome) {
   store_.fail(u"%s", message);
   ObThis* const s = store_.session;
   const OBDATA buffer = node_enumerated(uint16_t(buffer_), ids::type::zqbuffer, s->typedef_group_id);
-  if (!store_.raise(kxm_zqndberror,
-                    {node_long(code), node_string(s, message), node_string(s, text_), buffer, node_long(row_)}))
-    store_.complain(message);
+  const int32_t answer = store_.raise(
+      kxm_zqndberror, {node_long(code), node_string(s, message), node_string(s, text_), buffer, node_long(row_)});
+  if (!answer) store_.complain(message);
   return store_.fail(u"%s", message);
 }
 

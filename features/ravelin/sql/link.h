@@ -15,6 +15,7 @@ struct SqlNames {
   bool returning = false;                       // INSERT knows it
 };
 
+// The connection that a store retrieves and updates with: its own, or that of a transaction object.
 class Link final : public ConnectionUser {
  public:
   explicit Link(const db::Settings& settings) : settings_(settings) {}  // it connects by itself, at first use

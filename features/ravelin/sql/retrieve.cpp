@@ -8,15 +8,18 @@
 namespace kx::ravelin {
 namespace {
 
+// Whether an argument of the type takes the value without a conversion that loses something.
 bool is_of_type(const Value& value, uint16_t type) {
   if (is_null(value)) return true;
   if (std::holds_alternative<Text>(value)) return type == type_string;
-  if (const auto* moment = std::get_if<DateTime>(&value))
-    return is_moment(type) && (type == type_time ? moment->has_time() : moment->has_date());
+  if (const auto* moment = std::get_if<DateTime>(&value)) {
+    if (type == type_time) return moment->has_time();
+    return is_moment(type) && moment->has_date();
+  }
   return type == type_decimal && !std::holds_alternative<db::Bytes>(value);
 }
 
-// With a list of arguments, each must be what that says.
+// With a list of arguments in the definition, each must be what the list says.
 bool check_arguments(Store& store, std::vector<Argument>& given) {
   const std::vector<ArgumentType>& declared = store.definition().arguments();
   if (given.size() < declared.size())
@@ -25,14 +28,19 @@ bool check_arguments(Store& store, std::vector<Argument>& given) {
   for (size_t i = 0; i < declared.size(); ++i) {
     const ArgumentType& type = declared[i];
     const auto fits = [&](const Value& value) { return is_of_type(value, type.type); };
-    if ((given[i].array && !type.array) || !std::ranges::all_of(given[i].values, fits))
+    const bool is_unwanted_array = given[i].array && !type.array;
+    if (is_unwanted_array || !std::ranges::all_of(given[i].values, fits))
       return store.fail(u"the argument %s takes %s", type.name, type_words({type.type}));
-    for (Kept& one : given[i].values)
-      if (Value value = one; is_moment(type.type) && fit(value, {type.type}, unused)) one = value;
+    if (!is_moment(type.type)) continue;
+    for (Kept& kept : given[i].values) {
+      Value value = kept;
+      if (fit(value, {type.type}, unused)) kept = value;  // of a date and time for a date, the date
+    }
   }
   return true;
 }
 
+// Runs the statement, and puts its rows into the store.
 class Retrieval final : Operation {
  public:
   explicit Retrieval(Store& store) : Operation(store, Request::retrieve) {}
@@ -51,22 +59,25 @@ class Retrieval final : Operation {
 // Each name becomes a marker, or one for each item of an array.
 bool Retrieval::write_statement(db::Connection& connection, std::span<const Argument> arguments) {
   const Text statement = definition_->part(Kind::retrieve).text(u"statement");
+  // Arguments have the order of the definition's list, or that in which the names first stand in the statement.
   std::vector<Text> names;
   const std::vector<ArgumentType>& declared = definition_->arguments();
-  for (const ArgumentType& one : declared) names.push_back(one.name);
+  for (const ArgumentType& argument : declared) names.push_back(argument.name);
   const bool listed = !names.empty();
   size_t copied = 0;
   for (const NamedMarker& marker : find_named_markers(connection, statement)) {
-    const auto known = std::ranges::find_if(names, [&](Text one) { return same_name(one, marker.name); });
+    const auto known = std::ranges::find_if(names, [&](Text name) { return same_name(name, marker.name); });
     const size_t index = size_t(known - names.begin());
     if (index == names.size() && listed) return store_.fail(u":%s isn't in the list of arguments", marker.name);
     if (index == names.size()) names.push_back(marker.name);
     if (index >= arguments.size()) return store_.fail(u"there is no argument for :%s", marker.name);
-    text_.append(statement.substr(copied, marker.at - copied)).append(arguments[index].values.empty() ? u"NULL" : u"");
-    for (const Kept& value : arguments[index].values) {
-      text_ += &value == arguments[index].values.data() ? u"?" : u", ?";
-      const bool is_typed_null = value.null() && listed;
-      values_.push_back(is_typed_null ? Value(db::Null(database_type(declared[index].type))) : Value(value));
+    text_ += statement.substr(copied, marker.at - copied);
+    const std::vector<Kept>& values = arguments[index].values;
+    if (values.empty()) text_ += u"NULL";
+    for (size_t i = 0; i < values.size(); ++i) {
+      text_ += i ? u", ?" : u"?";
+      if (values[i].null() && listed) values_.push_back(Value(db::Null(database_type(declared[index].type))));
+      else values_.push_back(values[i]);
     }
     copied = marker.at + 1 + marker.name.size();
   }
@@ -74,6 +85,7 @@ bool Retrieval::write_statement(db::Connection& connection, std::span<const Argu
   return true;
 }
 
+// Runs the statement, if neither a script nor its columns speak against it.
 bool Retrieval::open(std::span<const Argument> arguments) {
   db::Connection* const connection = connect();
   if (!connection || !write_statement(*connection, arguments)) return false;
@@ -95,12 +107,14 @@ void Retrieval::add_row(std::span<const Value> values) {
     const Value& value = values[size_t(index)];
     const auto* number = column.places < 0 ? nullptr : std::get_if<Decimal>(&value);
     Decimal rounded;
-    if (number && dec_round(rounded, *number, column.places)) rows_->fill(slot, index++, rounded);
-    else rows_->fill(slot, index++, value);
+    if (number && dec_round(rounded, *number, column.places)) rows_->fill(slot, index, rounded);
+    else rows_->fill(slot, index, value);
+    ++index;
   }
   rows_->append_quietly(Buffer::primary, slot);
 }
 
+// Takes one row after the other. A script that is told of each may end it there, or cancel from elsewhere.
 bool Retrieval::read() {
   rows_->clear();
   emptied_ = true;
@@ -119,7 +133,7 @@ bool Retrieval::read() {
   return !store_.stopped();
 }
 
-// A part of the rows would be taken for all.
+// After a failure no row stays: a part of them would be taken for all.
 void Retrieval::undo() {
   result_->reset();
   if (emptied_) rows_->clear();
@@ -151,7 +165,7 @@ int32_t Store::retrieve(std::vector<Argument> arguments) {
     announce_row();
     return -1;
   }
-  arrange(true, true);
+  arrange(/*apply_filter=*/true, /*always_sort=*/true);
   drop_text();
   set_current(std::min(row_count(), 1), current_column_);
   const int32_t rows = row_count();
@@ -160,12 +174,13 @@ int32_t Store::retrieve(std::vector<Argument> arguments) {
   return stopped() ? -1 : rows;
 }
 
-// With another's rows it won't retrieve itself, so its lookups must come now.
+// A store that works on another's rows won't retrieve by itself, so its lookups must come now.
 void Store::use_link(std::shared_ptr<Link> wanted) {
   link = std::move(wanted);
   if (rows_->users.front() != this) retrieve_lookups();
 }
 
+// Fills the lookups that have no rows yet. Their scripts may take away the connection.
 void Store::retrieve_lookups() {
   for (int column = 1; link && column <= definition_->column_count(); ++column) {
     const StorePtr inner = child(column);

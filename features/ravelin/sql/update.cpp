@@ -8,6 +8,7 @@
 namespace kx::ravelin {
 namespace {
 
+// What a row must have in a column to be the one that is meant.
 struct Condition {
   int column;
   Kept value;
@@ -27,10 +28,15 @@ bool keeps(const db::Column& column, const Field& field, const Value& value) {
   std::u16string back;
   Value stored = value;
   if (!db::convert(stored, whole ? db::Type::int64 : column.type, there)) return false;
-  if (auto* number = std::get_if<double>(&stored); number && column.type == db::Type::real32) *number = float(*number);
-  if (auto* number = std::get_if<Decimal>(&stored); number && (column.length || column.scale))
-    dec_truncate(*number, *number, column.scale);
-  if (auto* moment = std::get_if<DateTime>(&stored); moment && moment->has_time()) {
+
+  // What the column makes of the value, by its kind.
+  auto* const floating = std::get_if<double>(&stored);
+  if (floating && column.type == db::Type::real32) *floating = float(*floating);
+  auto* const decimal = std::get_if<Decimal>(&stored);
+  if (decimal && (column.length || column.scale)) dec_truncate(*decimal, *decimal, column.scale);
+  auto* const moment = std::get_if<DateTime>(&stored);
+  if (moment && moment->has_time()) {
+    // Of the six places of a second the column keeps `scale`.
     uint32_t unit = 1;
     for (int places = std::max(column.scale, 0); places < 6; ++places) unit *= 10;
     moment->microseconds -= moment->microseconds % unit;
@@ -51,13 +57,14 @@ struct FilledItem {
 };
 
 // The transaction was rolled back, and somebody else may get the keys that its new rows had. What a script has set
-// since then stays. So do new rows that it has reset, which count as written.
+// since then stays. So do new rows that a script has reset, which count as written.
 void take_back(Rows& rows, uint64_t owner, std::span<const FilledItem> items) {
   if (rows.exchange.sender != owner) return;  // other rows have these ids now
   for (size_t i = items.size(); i-- > 0;) {
     const auto& [slot, column, row_id, row_is_new, is_changed, before, now, author] = items[i];
-    if (rows.id(slot) != row_id || is_new(rows.status(slot)) != row_is_new) continue;
-    if (rows.changed(slot, column) != is_changed || !same(rows.get(slot, column), now)) continue;
+    const bool is_same_row = rows.id(slot) == row_id && is_new(rows.status(slot)) == row_is_new;
+    if (!is_same_row || rows.changed(slot, column) != is_changed) continue;
+    if (!same(rows.get(slot, column), now)) continue;
     rows.fill(slot, column, before);
     if (author) rows.exchange.authors[{row_id, column}] = *author;
     else rows.exchange.authors.erase({row_id, column});
@@ -79,7 +86,8 @@ class RowOperation : protected Operation {
   bool conflict() { return report(code_conflict, conflict_text); }
   bool ambiguous() { return report(db::code_refused, u"More than one row has this key"); }
   const Field& column(int index) const { return columns_[size_t(index)]; }
-  bool rounds(RowSlot slot, int index) const {  // the table does, what the row has there
+  // Whether the table rounds or cuts what the row has there.
+  bool rounds(RowSlot slot, int index) const {
     return !keeps(names_.stored[size_t(index)], column(index), rows_->get(slot, index));
   }
 
@@ -96,19 +104,24 @@ bool RowOperation::prepare() {
 }
 
 bool RowOperation::needs_key() {
-  return std::ranges::any_of(columns_, &Field::key) || store_.fail(u"the definition has no key to find rows by");
+  if (std::ranges::any_of(columns_, &Field::key)) return true;
+  return store_.fail(u"the definition has no key to find rows by");
 }
 
+// The row's key as the database knows it, whatever has been set since.
 std::vector<Condition> RowOperation::key_of(RowSlot slot) const {
   std::vector<Condition> key;
-  for (int index = 0; index < count_; ++index)
+  for (int index = 0; index < count_; ++index) {
     if (column(index).key) key.push_back({index, rows_->original(slot, index)});
+  }
   return key;
 }
 
 void RowOperation::write_where(std::span<const Condition> conditions) {
+  Text joint = u" where ";
   for (const Condition& condition : conditions) {
-    text_.append(&condition == conditions.data() ? u" where " : u" and ");
+    text_ += joint;
+    joint = u" and ";
     const std::u16string& name = names_.columns[size_t(condition.column)];
     if (is_null(condition.value)) {
       text_.append(name).append(u" is null");
@@ -125,8 +138,11 @@ void RowOperation::write_where(std::span<const Condition> conditions) {
 void RowOperation::write_select(std::span<const int> columns, std::span<const Condition> key) {
   text_.clear();
   values_.clear();
-  for (const int index : columns)
-    text_.append(text_.empty() ? u"select " : u", ").append(names_.columns[size_t(index)]);
+  Text joint = u"select ";
+  for (const int index : columns) {
+    text_.append(joint).append(names_.columns[size_t(index)]);
+    joint = u", ";
+  }
   text_.append(u" from ").append(names_.table);
   write_where(key);
 }
@@ -144,6 +160,8 @@ std::optional<std::vector<Kept>> RowOperation::fetch_one(std::span<const int> co
     types.push_back(database_type(type));
   }
   result->bind(types);
+
+  // A second row, or an outcome that is no end, speaks against the first one.
   db::Outcome outcome = result->fetch();
   if (outcome.ok()) {
     row.assign(result->row().begin(), result->row().end());
@@ -158,6 +176,7 @@ std::optional<std::vector<Kept>> RowOperation::fetch_one(std::span<const int> co
 
 // ---- Updating
 
+// Writes all changes of a store. Rows are marked as unchanged only once all statements have succeeded.
 class Update final : RowOperation {
  public:
   explicit Update(Store& store) : RowOperation(store, Request::update) { rows_->journal = &edits_; }
@@ -171,16 +190,19 @@ class Update final : RowOperation {
   int32_t deleted = 0;
 
  private:
+  // One row to be written.
   struct Step {
     StatementKind kind;
     Buffer buffer;
     int32_t row;
   };
+  // An item as the database has it after writing.
   struct ReadBack {
     RowSlot slot;
     int column;
     Kept value;
   };
+  // A row that is to be read back, by its key, with the columns that may have changed.
   struct Written {
     RowSlot slot;
     std::vector<Condition> key;
@@ -209,15 +231,20 @@ class Update final : RowOperation {
   bool own_transaction_ = false;
 };
 
+// Rows that go come first, so that others can take their keys, and new rows come last.
 void Update::plan() {
-  for (int32_t row = 1; row <= rows_->count(Buffer::deleted); ++row)
-    if (!is_new(rows_->status(rows_->slot(Buffer::deleted, row))))
-      steps_.push_back({StatementKind::remove, Buffer::deleted, row});
-  for (const Status status : {Status::changed, Status::new_changed})
-    for (const Buffer buffer : {Buffer::primary, Buffer::filtered})
-      for (int32_t row = 1; row <= rows_->count(buffer); ++row)
-        if (rows_->status(rows_->slot(buffer, row)) == status)
-          steps_.push_back({is_new(status) ? StatementKind::insert : StatementKind::update, buffer, row});
+  for (int32_t row = 1; row <= rows_->count(Buffer::deleted); ++row) {
+    const bool is_stored = !is_new(rows_->status(rows_->slot(Buffer::deleted, row)));
+    if (is_stored) steps_.push_back({StatementKind::remove, Buffer::deleted, row});
+  }
+  for (const Status status : {Status::changed, Status::new_changed}) {
+    const StatementKind kind = is_new(status) ? StatementKind::insert : StatementKind::update;
+    for (const Buffer buffer : {Buffer::primary, Buffer::filtered}) {
+      for (int32_t row = 1; row <= rows_->count(buffer); ++row) {
+        if (rows_->status(rows_->slot(buffer, row)) == status) steps_.push_back({kind, buffer, row});
+      }
+    }
+  }
 }
 
 bool Update::run(bool reset) {
@@ -234,8 +261,12 @@ bool Update::run(bool reset) {
   db::Connection* connection = connect();
   own_transaction_ = !connection->in_transaction();
   if (own_transaction_ && !connection->begin().ok()) return report(connection->outcome());
-  if (!std::ranges::all_of(steps_, [&](const Step& step) { return write(step); })) return false;
+  for (const Step& step : steps_) {
+    if (!write(step)) return false;
+  }
   read_changes();
+
+  // What fails from here on has to do with no row.
   text_.clear();
   buffer_ = Buffer::primary;
   row_ = 0;
@@ -245,6 +276,7 @@ bool Update::run(bool reset) {
   const bool is_committed = std::exchange(own_transaction_, false);
   finish(reset);
   if (is_committed || filled_.empty()) return true;
+  // The transaction is a script's, which may still roll it back.
   connection->when_rolled_back([known = rows_.watch(), owner = rows_->exchange.sender, items = std::move(filled_)] {
     if (const std::shared_ptr<Rows> rows = known.lock()) take_back(*rows, owner, items);
   });
@@ -262,7 +294,7 @@ bool Update::write(const Step& step) {
   buffer_ = step.buffer;
   row_ = step.row;
   const RowSlot slot = rows_->slot(buffer_, row_);
-  std::erase_if(edits_, [&](const Rows::Edit& edit) { return edit.slot == slot; });  // these go with the row
+  std::erase_if(edits_, [&](const Rows::Edit& edit) { return edit.slot == slot; });  // these are written with the row
   return step.kind == StatementKind::insert ? insert(slot) : change(slot, step.kind);
 }
 
@@ -273,8 +305,8 @@ void Update::finish(bool reset) {
   for (const auto& [slot, index, kept] : read_back_) {
     Value value = kept;
     fit(value, column(index), unused);
-    const auto edit =
-        std::ranges::find_if(edits_, [&](const Rows::Edit& one) { return one.slot == slot && one.column == index; });
+    const auto is_of_item = [&](const Rows::Edit& edit) { return edit.slot == slot && edit.column == index; };
+    const auto edit = std::ranges::find_if(edits_, is_of_item);
     if (edit != edits_.end()) {  // a script has put something newer there
       edit->before = value;
       continue;
@@ -282,19 +314,25 @@ void Update::finish(bool reset) {
     if (same(rows_->get(slot, index), value)) continue;
     if (!reset) {
       const auto& authors = rows_->exchange.authors;
-      const auto author = authors.find({rows_->id(slot), index});
+      const auto found = authors.find({rows_->id(slot), index});
+      std::optional<uint64_t> author;
+      if (found != authors.end()) author = found->second;
       filled_.push_back({slot, index, rows_->id(slot), is_new(rows_->status(slot)), rows_->changed(slot, index),
-                         rows_->get(slot, index), value,
-                         author == authors.end() ? std::nullopt : std::optional(author->second)});
+                         rows_->get(slot, index), value, author});
     }
     rows_->refill(slot, index, value);
   }
   if (!reset) return rows_->tell({Change::rows});
+
+  // All rows become unchanged, but for what scripts have set since their statements were made.
   std::erase_if(edits_, [&](const Rows::Edit& edit) { return !is_changed(rows_->status(edit.slot)); });
-  for (const Step& step : steps_)
+  for (const Step& step : steps_) {
     if (step.kind == StatementKind::insert) rows_->set_status(rows_->slot(step.buffer, step.row), Status::unchanged);
-  for (const Rows::Edit& edit : edits_)  // new rows that a script has filled in meanwhile are still to come
+  }
+  for (const Rows::Edit& edit : edits_) {
+    // A new row that a script has filled in meanwhile is still to be inserted.
     if (is_new(rows_->status(edit.slot))) rows_->set_status(edit.slot, Status::new_row);
+  }
   rows_->reset_statuses();
   for (const Rows::Edit& edit : edits_) rows_->mark_changed(edit.slot, edit.column, edit.before);
 }
@@ -302,32 +340,40 @@ void Update::finish(bool reset) {
 void Update::write_insert(RowSlot slot, std::span<const int> given) {
   values_.clear();
   text_.assign(u"insert into ").append(names_.table);
-  for (const int& index : given) {
-    text_.append(&index == given.data() ? u" (" : u", ").append(names_.columns[size_t(index)]);
+  if (given.empty()) {
+    text_ += u" default values";
+    return;
+  }
+  Text joint = u" (";
+  for (const int index : given) {
+    text_.append(joint).append(names_.columns[size_t(index)]);
+    joint = u", ";
     values_.push_back(to_be_written(rows_->get(slot, index), column(index).type));
   }
-  if (given.empty()) text_ += u" default values";
-  for (const int& index : given) text_.append(&index == given.data() ? u") values (?" : u", ?");
-  if (!given.empty()) text_ += u')';
+  text_ += u") values (?";
+  for (size_t i = 1; i < given.size(); ++i) text_ += u", ?";
+  text_ += u')';
 }
 
 bool Update::insert(RowSlot slot) {
-  std::vector<int> given;
-  std::vector<int> read;
-  std::vector<int> left_out;
+  std::vector<int> given;     // columns that the statement has values for
+  std::vector<int> read;      // that only the database can fill
+  std::vector<int> left_out;  // where the table's default comes in
   std::vector<int> rounded;
   for (int index = 0; index < count_; ++index) {
+    const Field& field = column(index);
     const bool null = is_null(rows_->get(slot, index));
-    const bool expected = column(index).automatic || (column(index).key && names_.returning);
+    const bool expected = field.automatic || (field.key && names_.returning);
     if (expected && null) read.push_back(index);
-    else if (column(index).written && (!null || rows_->changed(slot, index))) given.push_back(index);
-    else if (column(index).written) left_out.push_back(index);
-    if (!column(index).written || !rounds(slot, index)) continue;
-    if (column(index).key && names_.returning) read.push_back(index);  // nothing else finds a rounded key
+    else if (field.written && (!null || rows_->changed(slot, index))) given.push_back(index);
+    else if (field.written) left_out.push_back(index);
+    if (!field.written || !rounds(slot, index)) continue;
+    if (field.key && names_.returning) read.push_back(index);  // nothing else finds a rounded key
     else rounded.push_back(index);
   }
-  // Servers disagree on how to say "nothing".
-  const auto plain = std::ranges::find_if(columns_, [](const Field& one) { return one.written && !one.automatic; });
+  // Servers disagree on how to say "nothing", so at least one column is named.
+  const auto is_plain = [](const Field& field) { return field.written && !field.automatic; };
+  const auto plain = std::ranges::find_if(columns_, is_plain);
   if (given.empty() && plain != columns_.end()) given.push_back(int(plain - columns_.begin()));
   write_insert(slot, given);
   // Not all servers and drivers know RETURNING. Where it is needed for a key, it also tells the table's defaults.
@@ -336,17 +382,21 @@ bool Update::insert(RowSlot slot) {
     read.insert(read.end(), left_out.begin(), left_out.end());
     read.insert(read.end(), rounded.begin(), rounded.end());
   }
-  for (const int& index : read)
-    text_.append(&index == read.data() ? u" returning " : u", ").append(names_.columns[size_t(index)]);
+  Text joint = u" returning ";
+  for (const int index : read) {
+    text_.append(joint).append(names_.columns[size_t(index)]);
+    joint = u", ";
+  }
   if (!preview(StatementKind::insert)) return false;
-  std::optional<std::vector<Kept>> row;
   if (returns) {
-    row = fetch_one(read);
+    std::optional<std::vector<Kept>> row = fetch_one(read);
     if (!row) return false;
+    for (size_t i = 0; i < row->size(); ++i) read_back_.push_back({slot, read[i], std::move((*row)[i])});
   } else if (!execute()) {
     return false;
   }
-  for (size_t i = 0; row && i < row->size(); ++i) read_back_.push_back({slot, read[i], std::move((*row)[i])});
+
+  // What the statement hasn't returned is read back later, where the table may have other values than the row.
   std::erase_if(left_out, [&](int index) { return names_.stored[size_t(index)].default_text.empty(); });
   left_out.insert(left_out.end(), rounded.begin(), rounded.end());
   if (names_.rewrites_rows || !returns) expect_changes(slot, std::move(left_out));
@@ -359,24 +409,27 @@ void Update::expect_changes(RowSlot slot, std::vector<int> columns) {
   if (names_.rewrites_rows) {
     columns.clear();
     for (int index = 0; index < count_; ++index) {
-      const bool long_one = column(index).type == type_blob && !is_null(rows_->get(slot, index));
-      if ((column(index).written || column(index).automatic) && !long_one) columns.push_back(index);
+      const bool is_stored = column(index).written || column(index).automatic;
+      const bool is_long = column(index).type == type_blob && !is_null(rows_->get(slot, index));
+      if (is_stored && !is_long) columns.push_back(index);
     }
   }
   std::vector<Condition> key;
   for (int index = 0; index < count_; ++index) {
     if (!column(index).key) continue;
     Value value = rows_->get(slot, index);
-    for (size_t i = read_back_.size(); i-- > 0 && read_back_[i].slot == slot;)
-      if (read_back_[i].column == index) value = read_back_[i].value;
+    // The database may have given the key, which then is among the last items that were read back.
+    for (size_t i = read_back_.size(); i > 0 && read_back_[i - 1].slot == slot; --i) {
+      if (read_back_[i - 1].column == index) value = read_back_[i - 1].value;
+    }
     if (is_null(value)) return;
     key.push_back({index, value});
   }
   if (!key.empty() && !columns.empty()) written_.push_back({slot, std::move(key), std::move(columns)});
 }
 
-// What the table has made of the rows would later look like the change of somebody else. Who may write there but not
-// read goes on without it.
+// What the table has made of the rows would later look like the change of somebody else. Users who may write there but
+// not read go on without.
 void Update::read_changes() {
   quiet_ = true;
   for (const Written& row : written_) {
@@ -388,10 +441,13 @@ void Update::read_changes() {
   quiet_ = false;
 }
 
+// What must still be as it was read for the row to be written: the key, and whatever the definition's guard says.
 std::vector<Condition> Update::guards_of(RowSlot slot, bool for_delete) const {
   std::vector<Condition> conditions = key_of(slot);
-  for (int index = 0; guard_ != Guard::key && index < count_; ++index) {
-    const bool comparable = column(index).written && !column(index).key && column(index).type != type_blob;
+  if (guard_ == Guard::key) return conditions;
+  for (int index = 0; index < count_; ++index) {
+    const Field& field = column(index);
+    const bool comparable = field.written && !field.key && field.type != type_blob;
     if (!comparable) continue;
     if (guard_ == Guard::all || for_delete || rows_->changed(slot, index))
       conditions.push_back({index, rows_->original(slot, index)});
@@ -399,23 +455,29 @@ std::vector<Condition> Update::guards_of(RowSlot slot, bool for_delete) const {
   return conditions;
 }
 
-// Without columns to set it is a DELETE.
+// Writes an UPDATE, or a DELETE if there are no columns to set.
 void Update::write_change(RowSlot slot, std::span<const int> set, std::span<const Condition> conditions) {
   values_.clear();
   text_.assign(set.empty() ? u"delete from " : u"update ").append(names_.table);
-  for (const int& index : set) {
-    text_.append(&index == set.data() ? u" set " : u", ").append(names_.columns[size_t(index)]).append(u" = ?");
+  Text joint = u" set ";
+  for (const int index : set) {
+    text_.append(joint).append(names_.columns[size_t(index)]).append(u" = ?");
+    joint = u", ";
     values_.push_back(to_be_written(rows_->get(slot, index), column(index).type));
   }
   write_where(conditions);
 }
 
+// Updates or deletes a row, which must be met exactly once.
 bool Update::change(RowSlot slot, StatementKind kind) {
   const bool removes = kind == StatementKind::remove;
   std::vector<int> set;
-  for (int index = 0; !removes && index < count_; ++index)
-    if (column(index).written && rows_->changed(slot, index)) set.push_back(index);
-  if (!removes && set.empty()) return true;
+  if (!removes) {
+    for (int index = 0; index < count_; ++index) {
+      if (column(index).written && rows_->changed(slot, index)) set.push_back(index);
+    }
+    if (set.empty()) return true;
+  }
   std::vector<Condition> conditions = guards_of(slot, removes);
   write_change(slot, set, conditions);
   if (!preview(kind) || !execute()) return false;
@@ -444,7 +506,7 @@ bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Co
   std::vector<int> wanted;
   for (const Condition& condition : conditions) wanted.push_back(condition.column);
   write_select(wanted, key_of(slot));
-  const std::optional<std::vector<Kept>> now = fetch_one(wanted, true);
+  const std::optional<std::vector<Kept>> now = fetch_one(wanted, /*as_spelt=*/true);
   if (!now) return false;
   text_ = statement;
   if (now->empty()) return conflict();
@@ -463,6 +525,7 @@ bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Co
 
 // ---- Reselecting
 
+// Fetches a row anew, by its key.
 class Reselection final : RowOperation {
  public:
   explicit Reselection(Store& store) : RowOperation(store, Request::reselect) {}
@@ -472,10 +535,13 @@ class Reselection final : RowOperation {
     const RowSlot slot = rows_->slot(Buffer::primary, row);
     if (!needs_key() || !prepare()) return false;
     std::vector<int> wanted;
-    for (int index = 0; index < count_; ++index)
-      if (column(index).written || column(index).key || column(index).automatic) wanted.push_back(index);
+    for (int index = 0; index < count_; ++index) {
+      const Field& field = column(index);
+      if (field.written || field.key || field.automatic) wanted.push_back(index);
+    }
     write_select(wanted, key_of(slot));
-    const auto fresh = preview(StatementKind::select) ? fetch_one(wanted) : std::nullopt;
+    if (!preview(StatementKind::select)) return false;
+    const auto fresh = fetch_one(wanted);
     if (!fresh) return false;
     if (fresh->empty()) return report(code_conflict, u"The row is no longer in the database");
     std::u16string unused;
@@ -493,15 +559,18 @@ class Reselection final : RowOperation {
 bool may_write(Store& store) {
   if (store.definition().part(Kind::source).text(u"name").empty()) return store.fail(u"the definition names no table");
   if (!store.may_move_rows()) return false;
-  return store.link || store.fail(u"there is no connection: connect first, then call settransobject");
+  if (!store.link) return store.fail(u"there is no connection: connect first, then call settransobject");
+  return true;
 }
 
 }  // namespace
 
 bool Store::update(bool accept, bool reset) {
   if (!may_write(*this)) return false;
-  // The scripts that check the text may have ended the connection or the definition.
-  if (accept && (!accept_text() || !may_write(*this))) return false;
+  if (accept) {
+    // The scripts that check the text may end the connection or the definition.
+    if (!accept_text() || !may_write(*this)) return false;
+  }
   std::vector<OBDATA> counts;
   {
     Update update(*this);

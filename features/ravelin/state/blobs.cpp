@@ -15,7 +15,22 @@ constexpr uint64_t mark = 'K' | 'X' << 8 | 'Z' << 16;
 constexpr uint64_t version = 1;
 constexpr Text text_mark = u"KXBLOB";
 constexpr Text digits = u"0123456789ABCDEF";
-enum Tag : uint8_t { null, whole, floating, decimal, date, time, datetime, text, blob };
+enum Tag : uint8_t { null, whole, floating, decimal, date, time, datetime, text, blob };  // before each value
+
+// Whether there is such a day and time.
+bool is_possible(const DateTime& moment) {
+  int year = 1900;
+  int month = 1;
+  int day = 1;
+  if (moment.has_date()) {
+    year = moment.year + 1900;
+    month = moment.month + 1;
+    day = moment.day;
+  }
+  const int hour = moment.has_time() ? moment.hour : 0;
+  DateTime unused;
+  return datetime_set(unused, year, month, day, hour, moment.minute, moment.second, int(moment.microseconds));
+}
 
 }  // namespace
 
@@ -91,7 +106,9 @@ BlobReader::BlobReader(db::Bytes bytes, BlobKind kind) : rest_(bytes) {
 
 db::Bytes BlobReader::take(size_t size) {
   expect(size <= rest_.size());
-  return std::exchange(rest_, rest_.subspan(size)).first(size);
+  const db::Bytes taken = rest_.first(size);
+  rest_ = rest_.subspan(size);
+  return taken;
 }
 
 uint64_t BlobReader::number(size_t bytes) {
@@ -100,6 +117,7 @@ uint64_t BlobReader::number(size_t bytes) {
   return number;
 }
 
+// A count that the rest of the blob has no room for is damaged, and mustn't be reserved memory for.
 size_t BlobReader::count(size_t least_bytes_each) {
   const size_t count = number(4);
   expect(count <= rest_.size() / least_bytes_each && count <= INT32_MAX);
@@ -127,21 +145,19 @@ Value BlobReader::value() {
     case Tag::datetime: {
       const int64_t packed = int64_t(number(8));
       const DateTime moment = unpack(packed, uint16_t(type_date + tag - Tag::date));
-      DateTime possible;
-      const bool dated = moment.has_date();
-      const bool timed = tag != Tag::date;
-      expect(pack(moment) == packed && moment.has_time() == timed && dated == (tag != Tag::time));
-      expect(datetime_set(possible, dated ? moment.year + 1900 : 1900, dated ? moment.month + 1 : 1,
-                          dated ? moment.day : 1, timed ? moment.hour : 0, moment.minute, moment.second,
-                          int(moment.microseconds)));
+      const bool has_date = tag != Tag::time;
+      const bool has_time = tag != Tag::date;
+      expect(pack(moment) == packed && moment.has_date() == has_date && moment.has_time() == has_time);
+      expect(is_possible(moment));
       return moment;
     }
-    case Tag::text: return Text(text_ = text());
+    case Tag::text: text_ = text(); return Text(text_);
     case Tag::blob: return take(count(1));
     default: throw DamagedBlob();
   }
 }
 
+// The next value, which must fit into an item of the type as it is.
 Value BlobReader::value(const ItemType& type) {
   Value item = value();
   const size_t kind = item.index();

@@ -10,6 +10,7 @@ namespace kx::ravelin {
 using Bytes = std::vector<uint8_t>;
 enum class BlobKind : uint8_t { state = 'S', changes = 'X', older_changes = 'C', cookie = 'K' };
 
+// Writes one part after the other. finish() adds the checksum.
 class BlobWriter {
  public:
   explicit BlobWriter(BlobKind);
@@ -23,8 +24,10 @@ class BlobWriter {
   std::string bytes_;
 };
 
-// What isn't as it must be throws DamagedBlob, before anything is made for it.
+// Thrown for whatever isn't as it must be, before anything is made for it.
 struct DamagedBlob {};
+
+// Reads the parts in the order in which they were written.
 
 class BlobReader {
  public:

@@ -1,4 +1,5 @@
-// The changes of one store, applied to another as edits.
+// The changes of one store, applied to another as edits. First what is sent, then what is done with what arrives: rows
+// are found again by their names or keys, and changes of both sides to one item are a conflict.
 #include <algorithm>
 #include <unordered_set>
 
@@ -16,8 +17,10 @@ struct Told {
 // An automatic key comes from the database, so a row that has one is stored there.
 template <class Value_of>
 bool has_given_key(std::span<const Field> columns, Value_of&& value_of) {
-  for (size_t column = 0; column < columns.size(); ++column)
-    if (columns[column].key && columns[column].automatic && !is_null(value_of(column))) return true;
+  for (size_t column = 0; column < columns.size(); ++column) {
+    const bool is_given = columns[column].key && columns[column].automatic;
+    if (is_given && !is_null(value_of(column))) return true;
+  }
   return false;
 }
 
@@ -32,7 +35,8 @@ struct Telling {
   const std::vector<Kept>* values = nullptr;  // of a row that has no slot any more
 };
 
-// Of what `update` would write, and of rows that others may still take for new or deleted.
+// Others are told of what `update` would write, and of rows that they may still take for new or deleted. The answer is
+// the marks that go with the row; without one, nothing is told.
 std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
   const Rows& rows = store.rows();
   const Exchange& exchange = rows.exchange;
@@ -49,6 +53,7 @@ std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
   return {};
 }
 
+// All that has been edited since the receiver last heard of this store.
 std::vector<Telling> all_to_tell(Store& store, uint64_t arrived) {
   const Rows& rows = store.rows();
   std::vector<Telling> all;
@@ -67,6 +72,7 @@ std::vector<Telling> all_to_tell(Store& store, uint64_t arrived) {
   return all;
 }
 
+// The names that other stores have for the row.
 void write_names(BlobWriter& out, const Exchange& exchange, int32_t id) {
   const auto [first, last] = exchange.names.equal_range(id);
   out.number(uint64_t(std::distance(first, last)), 4);
@@ -76,6 +82,7 @@ void write_names(BlobWriter& out, const Exchange& exchange, int32_t id) {
   }
 }
 
+// The cookie tells for each sender up to which edit its changes have arrived; 0: none have.
 uint64_t arrived_from(db::Bytes cookie, uint64_t sender) {
   if (cookie.empty()) return 0;
   BlobReader in(cookie, BlobKind::cookie);
@@ -91,6 +98,7 @@ uint64_t arrived_from(db::Bytes cookie, uint64_t sender) {
 
 // ---- Receiving
 
+// A row as it has arrived, with what becomes of it here.
 struct Sent {
   bool deleted;
   bool settled;
@@ -158,14 +166,18 @@ bool Merge::read(db::Bytes bytes) {
     }
     Sent sent{bool(told & Told::deleted), bool(told & Told::settled), edit, std::move(names), RowImage(in, columns_)};
     sent.names.insert(sent.names.begin(), {sender_, sent.row.id});
-    in.expect(ids.insert(sent.row.id).second && (sent.deleted || sent.settled || is_changed(sent.row.status)));
-    if (known == exchange_.arrived.end() || sent.edit > known->second) sent_.push_back(std::move(sent));
+    const bool comes_once = ids.insert(sent.row.id).second;
+    const bool has_reason = sent.deleted || sent.settled || is_changed(sent.row.status);
+    in.expect(comes_once && has_reason);
+    const bool is_news = known == exchange_.arrived.end() || sent.edit > known->second;
+    if (is_news) sent_.push_back(std::move(sent));
   }
   in.finish();
   return true;
 }
 
-// Without key columns, all are one. Empty for a row that still waits for its key.
+// What the row is found by in another store. Without key columns, all columns are one. Empty for a row that still waits
+// for its key.
 template <class Original>
 std::u16string Merge::key_of(Original&& original) const {
   const bool has_key = std::ranges::any_of(columns_, &Field::key);
@@ -186,8 +198,9 @@ void Merge::index_rows() {
     for (int32_t row = 1; row <= rows_.count(buffer); ++row) {
       const RowSlot slot = rows_.slot(buffer, row);
       by_id_.emplace(rows_.id(slot), slot);
-      if (!is_new(rows_.status(slot)))
-        by_key_.emplace(key_of([&](size_t i) { return rows_.original(slot, int(i)); }), slot);
+      if (is_new(rows_.status(slot))) continue;
+      const auto original = [&](size_t column) { return rows_.original(slot, int(column)); };
+      by_key_.emplace(key_of(original), slot);
     }
   }
 }
@@ -197,12 +210,14 @@ void Merge::find_target(Sent& sent) {
   int32_t id = 0;
   for (const Exchange::Name& name : sent.names) {
     if (const int32_t known = exchange_.id_of(name)) id = known;
-    if (const auto there = by_id_.find(id); there != by_id_.end()) {
+    const auto there = by_id_.find(id);
+    if (there != by_id_.end()) {
       sent.target = there->second;
       return;
     }
   }
   if (!id) {
+    // We have never had the row by a name, so only its key can tell.
     if (is_new(sent.row.status)) return;
     const std::u16string key = key_of([&](size_t i) { return sent.row.original(i); });
     if (key.empty()) return;
@@ -213,6 +228,7 @@ void Merge::find_target(Sent& sent) {
     }
     return;
   }
+  // We had the row, and it has gone. It comes back only if the sender had deleted it.
   const auto by = exchange_.authors.find({id, Exchange::deletion});
   const bool sender_deleted_it = by != exchange_.authors.end() && by->second == sender_;
   sent.was_here = !sender_deleted_it;
@@ -221,7 +237,7 @@ void Merge::find_target(Sent& sent) {
   if (sent.restores) sent.target = rows_.slot(Buffer::deleted, sent.restores);
 }
 
-// Whether the row is stored by now, of which we know nothing yet.
+// Whether the sender knows that the row is stored by now, and we don't.
 bool Merge::brings_key(const Sent& sent) const {
   if (sent.target == no_slot || is_new(sent.row.status)) return false;
   const bool has_key = has_given_key(columns_, [&](size_t column) { return rows_.get(sent.target, int(column)); });
@@ -229,18 +245,22 @@ bool Merge::brings_key(const Sent& sent) const {
   return has_given_key(columns_, [&](size_t column) { return sent.row.original(column); });
 }
 
+// What is settled matters only to those who have the row otherwise.
 bool Merge::matters(const Sent& sent) const {
   if (!sent.settled || sent.restores) return true;
   const bool is_new_here = sent.target != no_slot && is_new(rows_.status(sent.target));
-  return sent.deleted ? is_new_here : brings_key(sent);
+  if (sent.deleted) return is_new_here;
+  return brings_key(sent);
 }
 
-// As an UPDATE or INSERT would name it. The key that a database has given to a new row may be taken back.
+// Whether the sender has set the item: an UPDATE or INSERT would name it. The key that a database has given to a new
+// row may be taken back.
 bool Merge::wants(const Sent& sent, size_t column) const {
   const bool has_value = !is_null(sent.row.values[column]) && !columns_[column].automatic;
   return sent.row.originals[column] || (is_new(sent.row.status) && has_value);
 }
 
+// Whether the item is as the sender has set it before.
 bool Merge::by_sender(RowSlot slot, size_t column) const {
   auto author = exchange_.authors.find({rows_.id(slot), int(column)});
   if (author == exchange_.authors.end()) author = exchange_.authors.find({rows_.id(slot), Exchange::whole_row});
@@ -253,7 +273,8 @@ bool Merge::is_untouched(RowSlot slot, size_t column) const {
   return awaits_key || (is_new(rows_.status(slot)) && !rows_.changed(slot, int(column)));
 }
 
-// The items of a new row were null at first, which says nothing about one that was emptied since.
+// Whether the sender has seen our value: it is the original or the new value there. The items of a new row were null at
+// first, which says nothing about an item that was emptied since.
 bool Merge::knows_ours(const Sent& sent, size_t column) const {
   const Value ours = rows_.get(sent.target, int(column));
   if (same(ours, sent.row.values[column])) return true;
@@ -262,8 +283,12 @@ bool Merge::knows_ours(const Sent& sent, size_t column) const {
   return !may_be_older && same(ours, sent.row.original(column));
 }
 
+// Whether both sides have changed the same item, or one of them has lost the row.
 bool Merge::conflicts(const Sent& sent) const {
-  if (sent.target == no_slot) return !sent.deleted && (!is_new(sent.row.status) || sent.was_here);
+  if (sent.target == no_slot) {
+    const bool can_be_added = is_new(sent.row.status) && !sent.was_here;
+    return !sent.deleted && !can_be_added;
+  }
   for (size_t column = 0; column < columns_.size(); ++column) {
     if (!sent.deleted && !wants(sent, column)) continue;
     if (is_untouched(sent.target, column)) continue;
@@ -272,7 +297,8 @@ bool Merge::conflicts(const Sent& sent) const {
   return false;
 }
 
-// From now on the row isn't new here either. What was changed only here is still to be written.
+// Takes over the key and the rest of a row that is stored by now: it isn't new here either. What was changed only here
+// is still to be written.
 void Merge::take_key(const Sent& sent) {
   const RowSlot slot = sent.target;
   const bool was_new = is_new(rows_.status(slot));
@@ -292,6 +318,7 @@ void Merge::take_key(const Sent& sent) {
   rows_.set_status(slot, changed ? Status::changed : Status::unchanged);
 }
 
+// Puts what the sender has set into our row, or into a new one, and notes who has set it.
 void Merge::set_items(const Sent& sent) {
   const bool appends = sent.target == no_slot;
   const RowSlot slot = appends ? rows_.make(Status::new_changed) : sent.target;
@@ -304,7 +331,9 @@ void Merge::set_items(const Sent& sent) {
     if (!wants(sent, column)) continue;
     Value value = sent.row.values[column];
     fit(value, columns_[column], unused);
-    const bool is_emptied = sent.row.emptied[column] && exchange_.emptied.emplace(rows_.id(slot), int(column)).second;
+    // An item that was emptied elsewhere may never have had a value here. Then null is news all the same.
+    bool is_emptied = false;
+    if (sent.row.emptied[column]) is_emptied = exchange_.emptied.emplace(rows_.id(slot), int(column)).second;
     const bool is_news = is_emptied && is_new(rows_.status(slot)) && !rows_.changed(slot, int(column));
     if (!appends && !is_news && same(value, rows_.get(slot, int(column)))) continue;
     rows_.set(slot, int(column), value, 0);
@@ -321,6 +350,7 @@ void Merge::set_items(const Sent& sent) {
   }
 }
 
+// Deletes these rows, wherever they are by now.
 void Merge::remove(const std::unordered_set<RowSlot>& slots) {
   for (const Buffer buffer : {Buffer::primary, Buffer::filtered}) {
     for (int32_t row = 1; row <= rows_.count(buffer) && !slots.empty();) {
@@ -330,6 +360,7 @@ void Merge::remove(const std::unordered_set<RowSlot>& slots) {
   }
 }
 
+// The steps have this order since each row is judged by how all were before.
 int32_t Merge::apply(bool skip_conflicts) {
   if (!sent_.empty()) index_rows();
   for (Sent& sent : sent_) find_target(sent);
@@ -337,6 +368,7 @@ int32_t Merge::apply(bool skip_conflicts) {
   const auto left_out = int32_t(std::erase_if(sent_, [&](const Sent& sent) { return conflicts(sent); }));
   if (left_out) store_.fail(u"%d rows were changed or deleted here, too", left_out);
   if (left_out && !skip_conflicts) return -2;
+
   std::unordered_set<RowSlot> deleted;
   std::ranges::stable_sort(sent_, std::greater(), &Sent::restores);  // each leaves the places of those before it
   for (const Sent& sent : sent_) {
@@ -362,7 +394,8 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
   Rows& rows = store.rows();
   const Exchange& exchange = rows.exchange;
   const std::vector<Telling> all = all_to_tell(store, arrived_from(cookie, exchange.sender));
-  const auto settled = std::ranges::count_if(all, [](const Telling& one) { return one.told & Told::settled; });
+  const auto is_settled = [](const Telling& row) { return (row.told & Told::settled) != 0; };
+  const auto settled = std::ranges::count_if(all, is_settled);
   // Machines of an older version know no names. What a store sends first has none.
   const bool has_names = settled || !exchange.names.empty();
   BlobWriter out(has_names ? BlobKind::changes : BlobKind::older_changes);
@@ -371,16 +404,16 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
   out.number(uint64_t(rows.columns()), 4);
   for (const uint16_t type : rows.types()) out.number(type, 2);
   out.number(all.size(), 4);
-  for (const Telling& one : all) {
-    out.number(one.told, 1);
-    out.number(one.edit, 8);
-    if (has_names) write_names(out, exchange, one.id);
-    if (one.values) {
-      write_dropped_row(out, one.id, *one.values);
+  for (const Telling& row : all) {
+    out.number(row.told, 1);
+    out.number(row.edit, 8);
+    if (has_names) write_names(out, exchange, row.id);
+    if (row.values) {
+      write_dropped_row(out, row.id, *row.values);
       continue;
     }
-    const Status status = rows.status(one.slot);
-    write_row(out, rows, one.slot, one.told ? status : as_changed(status));
+    const Status status = rows.status(row.slot);
+    write_row(out, rows, row.slot, row.told ? status : as_changed(status));
   }
   bytes = out.finish();
   rows.note_sending();

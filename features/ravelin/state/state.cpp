@@ -8,17 +8,25 @@
 
 namespace kx::ravelin {
 
-// Of a changed item. Older machines take it for any other change.
+// Whether an item is changed, and so has its original behind it. Older machines take `emptied_mark` for any other
+// change.
+constexpr uint64_t unchanged_mark = 0;
+constexpr uint64_t changed_mark = 1;
 constexpr uint64_t emptied_mark = 2;
 
 void write_row(BlobWriter& out, const Rows& rows, RowSlot slot, Status status) {
   out.number(uint64_t(rows.id(slot)), 4);
   out.number(uint64_t(status), 1);
   for (int column = 0; column < rows.columns(); ++column) {
-    out.value(rows.get(slot, column));
-    const bool emptied = is_null(rows.get(slot, column)) && rows.exchange.emptied.contains({rows.id(slot), column});
-    out.number(!rows.changed(slot, column) ? 0 : emptied ? emptied_mark : 1, 1);
-    if (rows.changed(slot, column)) out.value(rows.original(slot, column));
+    const Value value = rows.get(slot, column);
+    out.value(value);
+    if (!rows.changed(slot, column)) {
+      out.number(unchanged_mark, 1);
+      continue;
+    }
+    const bool is_emptied = is_null(value) && rows.exchange.emptied.contains({rows.id(slot), column});
+    out.number(is_emptied ? emptied_mark : changed_mark, 1);
+    out.value(rows.original(slot, column));
   }
 }
 
@@ -27,7 +35,7 @@ void write_dropped_row(BlobWriter& out, int32_t id, std::span<const Kept> values
   out.number(uint64_t(Status::new_row), 1);
   for (const Kept& value : values) {
     out.value(value);
-    out.number(false, 1);
+    out.number(unchanged_mark, 1);
   }
 }
 
@@ -38,7 +46,8 @@ RowImage::RowImage(BlobReader& in, std::span<const Field> columns)
     const ItemType exact{column.type};  // a definition's places may have been modified since
     values.emplace_back(in.value(exact));
     const uint64_t mark = in.number(1);
-    originals.push_back(mark ? std::optional<Kept>(in.value(exact)) : std::nullopt);
+    originals.emplace_back();
+    if (mark != unchanged_mark) originals.back() = in.value(exact);
     emptied.push_back(mark == emptied_mark);
     in.expect(!originals.back() || is_changed(status));
   }
@@ -59,10 +68,11 @@ int32_t get_full_state(Store& store, Bytes& bytes) {
   int32_t all = 0;
   for (const Buffer buffer : all_buffers) {
     out.number(uint64_t(rows.count(buffer)), 4);
-    for (int32_t row = 1; row <= rows.count(buffer); ++row, ++all) {
+    for (int32_t row = 1; row <= rows.count(buffer); ++row) {
       const RowSlot slot = rows.slot(buffer, row);
       write_row(out, rows, slot, rows.status(slot));
     }
+    all += rows.count(buffer);
   }
   out.number(uint64_t(store.current_row()), 4);
   bytes = out.finish();
@@ -80,6 +90,7 @@ std::vector<Argument> read_arguments(BlobReader& in) {
   return arguments;
 }
 
+// Rows keep their ids, since others may know them by these.
 void read_buffers(BlobReader& in, Store& store) {
   Rows& rows = store.rows();
   std::unordered_set<int32_t> ids;
@@ -122,9 +133,12 @@ StorePtr store_from_state(ObThis* s, db::Bytes bytes, std::u16string& error) try
 
 namespace {
 
+// An item as result sets have it, which know fewer kinds of numbers.
 ResultCell result_cell(const Value& value, uint16_t type) {
-  if (const auto* whole = std::get_if<int64_t>(&value))
-    return type == type_decimal ? ResultCell(dec_from_longlong(*whole)) : ResultCell(double(*whole));
+  if (const auto* whole = std::get_if<int64_t>(&value)) {
+    if (type == type_decimal) return dec_from_longlong(*whole);
+    return double(*whole);
+  }
   if (const auto* number = std::get_if<double>(&value)) return *number;
   if (const auto* number = std::get_if<Decimal>(&value)) return *number;
   if (const auto* moment = std::get_if<DateTime>(&value)) return datetime_normal(*moment);
@@ -142,22 +156,25 @@ ColumnType column_type_of(uint16_t type) {
     case type_string: return ColumnType::varchar;
     default: break;
   }
-  for (int one = int(ColumnType::long_); one <= int(ColumnType::blob); ++one)
-    if (item_type(ColumnType(one)) == type) return ColumnType(one);
+  for (int known = int(ColumnType::long_); known <= int(ColumnType::blob); ++known) {
+    if (item_type(ColumnType(known)) == type) return ColumnType(known);
+  }
   return ColumnType::varchar;
 }
 
+// A definition with the columns that the result set describes.
 DefinitionPtr grid_for(ObThis* s, IKX_NativeResultSet& source) {
   Block root{Kind::ravelin};
-  for (uint32_t number = 1, count = source.GetColumnCount(); number <= count; ++number) {
+  const uint32_t count = source.GetColumnCount();
+  for (uint32_t number = 1; number <= count; ++number) {
     const std::optional<ResultColumn> column = source.GetColumnMetaData(number);
     if (!column) mistake(nowhere, u"the result set can't describe column %d", number);
-    Block& block = add_column(root, column->name.empty() ? format_text(u"column_%d", number) : column->name,
-                              column_type_of(column->type));
+    const std::u16string name = column->name.empty() ? format_text(u"column_%d", number) : column->name;
+    Block& block = add_column(root, name, column_type_of(column->type));
     if (!column->label.empty()) block.set(u"label", column->label);
-    if (column->size && column->size <= INT32_MAX && column->type == type_string)
-      block.set(u"size", longlong_text(column->size));
-    if (column->size && column->size <= max_decimal_places && column->type == type_decimal)
+    if (!column->size) continue;
+    if (column->type == type_string && column->size <= INT32_MAX) block.set(u"size", longlong_text(column->size));
+    if (column->type == type_decimal && column->size <= max_decimal_places)
       block.set(u"places", longlong_text(column->size));
   }
   return std::make_shared<Definition>(s, std::move(root));
@@ -182,9 +199,13 @@ std::shared_ptr<IKX_NativeResultSet> result_set_from(Store& store, Buffer buffer
         {std::u16string(column.name), definition.effective_text(*column.block, u"label"), type, size});
   }
   const Rows& rows = store.rows();
-  for (int32_t row = 1; row <= rows.count(buffer); ++row)
-    for (int index = 0; const ResultColumn& column : result->columns)
-      result->cells.push_back(result_cell(rows.get(rows.slot(buffer, row), index++), column.type));
+  for (int32_t row = 1; row <= rows.count(buffer); ++row) {
+    const RowSlot slot = rows.slot(buffer, row);
+    for (int index = 0; const ResultColumn& column : result->columns) {
+      result->cells.push_back(result_cell(rows.get(slot, index), column.type));
+      ++index;
+    }
+  }
   return result;
 }
 
@@ -192,18 +213,20 @@ StorePtr store_from_result_set(ObThis* s, IKX_NativeResultSet& source, std::u16s
   const auto store = std::make_shared<Store>(s, grid_for(s, source));
   Rows& rows = store->rows();
   std::u16string buffer;
-  for (uint32_t row = 1, count = source.GetRowCount(); row <= count; ++row) {
+  const uint32_t count = source.GetRowCount();
+  for (uint32_t row = 1; row <= count; ++row) {
     const RowSlot slot = rows.make(Status::unchanged);
     for (int index = 0; const Field& column : store->definition().columns()) {
       const std::optional<ResultCell> cell = source.GetItem(row, uint32_t(index + 1));
-      Value value;
-      const auto take = [&]<class T>(const T& one) {
-        if constexpr (!std::is_same_v<T, std::monostate>) value = one;
+      Value value;  // stays null where the cell is empty
+      const auto take = [&]<class T>(const T& content) {
+        if constexpr (!std::is_same_v<T, std::monostate>) value = content;
       };
       if (cell) std::visit(take, *cell);
       if (!cell || !fit(value, column, buffer))
         mistake(nowhere, u"row %d of the result set has no value for %s", row, column.name);
-      rows.fill(slot, index++, value);
+      rows.fill(slot, index, value);
+      ++index;
     }
     rows.append_quietly(Buffer::primary, slot);
   }

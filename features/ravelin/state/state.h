@@ -17,7 +17,7 @@ int32_t set_changes(Store&, db::Bytes, bool skip_conflicts);
 std::shared_ptr<IKX_NativeResultSet> result_set_from(Store&, Buffer);
 StorePtr store_from_result_set(ObThis*, IKX_NativeResultSet&, std::u16string& error);
 
-// A row in a blob: id, status, and each item, a changed one with its original.
+// A row in a blob: its id, its status, and each item, a changed one with its original.
 void write_row(BlobWriter&, const Rows&, RowSlot, Status);
 void write_dropped_row(BlobWriter&, int32_t id, std::span<const Kept> values);
 struct RowImage {

@@ -12,6 +12,7 @@ using std::get;
 
 Value truth(bool holds) { return int64_t(holds); }
 
+// The value as its format shows it. Null has a part of its own in many formats.
 std::u16string formatted(const Value& value, uint16_t type, const DisplayFormat& format) {
   const bool null = is_null(value) || type == type_blob;
   std::u16string text;
@@ -72,6 +73,7 @@ std::u16string Calculator::shown(int index, Place place) {
   return format(index);
 }
 
+// Asks memory for the items that the expression will need.
 void Calculator::prefetch(const Expression& e, RowSlot slot) const {
   if (e.op == Op::column) rows_->prefetch(slot, e.index);
   for (const Expression& operand : e.operands) prefetch(operand, slot);
@@ -81,7 +83,8 @@ double Calculator::number(const Block& block, Text path, Place place) {
   if (const Expression* formula = block.formula(path)) {
     const Value value = (*this)(*formula, place);
     if (const auto* word = std::get_if<Text>(&value)) {
-      if (const auto number = word_number(find_attribute(block.kind, path)->words, *word)) return *number;
+      const auto number = word_number(find_attribute(block.kind, path)->words, *word);
+      if (number) return *number;
     } else if (!is_null(value)) {
       return to_double(value);
     }
@@ -99,6 +102,7 @@ std::u16string Calculator::text(const Block& block, Text path, Place place) {
 
 // ---- Nodes
 
+// Most operations give null as soon as an operand is null. The others are sorted out first.
 Value Calculator::run(const Expression& e) {
   switch (e.op) {
     case Op::constant: return e.constant;
@@ -143,6 +147,7 @@ Value Calculator::formula(int index) {
   return value;
 }
 
+// A retrieval argument with one value; null for an array, or where the value doesn't suit the type.
 Value Calculator::argument(const Expression& e) {
   const std::vector<Argument>& given = store_.arguments();
   if (size_t(e.index) >= given.size() || given[size_t(e.index)].values.size() != 1) return {};
@@ -152,6 +157,7 @@ Value Calculator::argument(const Expression& e) {
   return e.type == type_string ? keep_value(value) : value;
 }
 
+// What isn't among the items of the row: its number, page and status, and how many rows and pages there are.
 Value Calculator::of_row(Op op) {
   if (op == Op::rows) return int64_t(rows_->count(Buffer::primary));
   if (op == Op::row) return int64_t(at_.row);
@@ -177,6 +183,7 @@ Value Calculator::comparison(const Expression& e) {
   return truth(comparison_holds(e.op, compare_operands(a, b, e.op <= Op::unequal)));
 }
 
+// `a in (b, c)`: among the operands behind the first, or also in a retrieval argument with an array.
 Value Calculator::among(const Expression& e) {
   const Value wanted = run(e.operands[0]);
   if (is_null(wanted)) return {};
@@ -210,6 +217,7 @@ Value Calculator::logic(const Expression& e) {
   return truth(is_true(first) && is_true(second));
 }
 
+// Most functions have few arguments, which then need no memory of their own.
 Value Calculator::call(const Expression& e) {
   Value few[4];
   std::vector<Value> many(e.operands.size() > std::size(few) ? e.operands.size() : 0);
@@ -220,7 +228,8 @@ Value Calculator::call(const Expression& e) {
   return call_function(store_.session, e, values, has_payload ? texts_.emplace_front() : unused);
 }
 
-// As it is displayed.
+// The item as it is displayed: a label, or the text with its mask or format. Formulas within formats may ask for other
+// items in the same way, but not without end.
 std::u16string Calculator::format(int index) {
   struct Nesting {
     int& depth;
@@ -229,9 +238,11 @@ std::u16string Calculator::format(int index) {
   if (nesting.depth > 3) return {};
   const Field& field = definition_->field(index);
   const Value value = field.formula ? formula(index) : column(index);
-  if (!field.formula)
+  if (!field.formula) {
     if (auto label = store_.label_of(index + 1, value)) return std::move(*label);
-  if (field.mask && !field.block->find(u"format") && !field.block->formula(u"format")) {
+  }
+  const bool has_format = field.block->find(u"format") || field.block->formula(u"format");
+  if (field.mask && !has_format) {
     if (is_null(value)) return {};
     std::u16string text = field.mask->show(plain_text(value, field.type));
     std::ranges::replace(text, EditMask::vacant, u' ');
@@ -240,12 +251,16 @@ std::u16string Calculator::format(int index) {
   return formatted(value, field.type, look(index));
 }
 
+// The format for this row, which a formula may decide.
 DisplayFormat Calculator::look(int index) {
   const Field& field = definition_->field(index);
-  std::optional<DisplayFormat> computed;
-  if (const Expression* picture = field.block->formula(u"format"))
-    if (const Value text = run(*picture); !is_null(text)) computed = compile_format(get<Text>(text), field.type);
-  return computed ? *computed : field.format;
+  if (const Expression* picture = field.block->formula(u"format")) {
+    const Value text = run(*picture);
+    if (!is_null(text)) {
+      if (const auto computed = compile_format(get<Text>(text), field.type)) return *computed;
+    }
+  }
+  return field.format;
 }
 
 // ---- What people type
@@ -255,11 +270,12 @@ std::optional<std::u16string> Calculator::read(int index, Place place, Text type
   const Field& field = definition_->field(index);
   if (field.type == type_string) return read_typed_text(typed, look(index));
   auto plain = read_typed(typed, look(index), kind_of(field.type), plain_text(column(index), field.type));
+  const bool has_places = field.type == type_decimal && field.places >= 0;
   Decimal value;
-  Decimal kept;
-  if (plain && field.type == type_decimal && field.places >= 0 && dec_from_string(value, *plain)) {
+  if (plain && has_places && dec_from_string(value, *plain)) {
+    Decimal kept;
     dec_round(kept, value, field.places);
-    if (dec_compare(kept, value) != 0) return {};
+    if (dec_compare(kept, value) != 0) return {};  // more places than the column has
   }
   return plain;
 }
@@ -276,14 +292,18 @@ std::u16string Calculator::example(int index, Place place) {
   if (field.type == type_string) return {};
   constexpr Text numbers[] = {u"1234.5", u"12.5", u"1234", u"12", u"1"};
   constexpr Text moments[] = {u"2027-12-31 13:45:00", u"2027-12-31", u"13:45:00"};
-  for (const Text one : is_moment(field.type) ? std::span<const Text>(moments) : std::span<const Text>(numbers)) {
+  const std::span<const Text> samples =
+      is_moment(field.type) ? std::span<const Text>(moments) : std::span<const Text>(numbers);
+  for (const Text sample : samples) {
     Value value;
-    Value back;
-    if (!parse(one, field, value)) continue;
+    if (!parse(sample, field, value)) continue;
     begin(place);
-    for (const std::u16string& text : {formatted(value, field.type, look(index)), text_to_edit(index, place, value)})
-      if (const auto plain = read(index, place, text); plain && parse(*plain, field, back) && same(value, back))
-        return text;
+    // An example is one only if it would be taken for what it says.
+    for (const std::u16string& text : {formatted(value, field.type, look(index)), text_to_edit(index, place, value)}) {
+      const auto plain = read(index, place, text);
+      Value back;
+      if (plain && parse(*plain, field, back) && same(value, back)) return text;
+    }
   }
   return {};
 }

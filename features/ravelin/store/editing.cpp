@@ -9,17 +9,19 @@ namespace kx::ravelin {
 bool Store::can_be_current(const Definition& definition, int column) {
   if (column < 1 || column > definition.column_count()) return false;
   const Block& block = *definition.field(column - 1).block;
-  return (!block.find(u"taborder") || block.number(u"taborder") > 0) &&
-         (block.on(u"visible") || block.formula(u"visible"));
+  const bool has_tab_stop = !block.find(u"taborder") || block.number(u"taborder") > 0;
+  return has_tab_stop && (block.on(u"visible") || block.formula(u"visible"));
 }
 
 bool Store::can_be_typed_in(int32_t row, int column, Buffer buffer) {
-  if (!can_be_current(column) || !rows_->has(buffer, row) || definition_->root().on(u"locked")) return false;
+  if (!can_be_current(column) || !rows_->has(buffer, row)) return false;
+  if (definition_->root().on(u"locked")) return false;
   Calculator calculator(*this);
   const Field& field = calculator.definition().field(column - 1);
+  if (field.automatic || field.type == type_blob) return false;
   const Place place = calculator.place(row, buffer);
-  return !field.automatic && field.type != type_blob && calculator.number(*field.block, u"visible", place) != 0 &&
-         calculator.number(*field.block, u"edit.displayonly", place) == 0;
+  if (calculator.number(*field.block, u"visible", place) == 0) return false;
+  return calculator.number(*field.block, u"edit.displayonly", place) == 0;
 }
 
 // ---- Moving
@@ -37,13 +39,18 @@ void Store::announce_row() {
   if (before != current_id_) raise(kxm_zqnrowchange, {node_long(current_row_)});
 }
 
-// Scripts may move rows in every event, so the row is followed by its id.
 bool Store::move_to(int32_t row, int column) {
   const int32_t id = row_id(row);
   if (!id && (row || row_count())) return fail(u"there is no row %d", row);
   if (column != current_column_ && !can_be_current(column)) return fail(u"column %d can't be the current one", column);
   if (row == current_row_ && column == current_column_) return true;
-  const auto follow = [&] { return row_id(row) == id || (row = row_of_id(id)) || fail(u"the row has gone"); };
+  // Scripts may move rows in every event, so the row is found again by its id.
+  const auto follow = [&] {
+    if (row_id(row) == id) return true;
+    row = row_of_id(id);
+    if (!row) return fail(u"the row has gone");
+    return true;
+  };
   if (!accept_text() || !follow()) return false;
   if (id != current_id_ && raise(kxm_zqnrowchanging, {node_long(current_row_), node_long(row)}))
     return fail(u"a script has refused the move");
@@ -52,6 +59,7 @@ bool Store::move_to(int32_t row, int column) {
   set_current(row, column);
   announce_row();
   if (!current_row_ || !current_column_) return !stopped();
+  // The new item tells of itself: its hint, and the event for its name.
   const DefinitionPtr definition = definition_;
   const Field& field = definition->field(current_column_ - 1);
   message_text_ = field.block->text(u"hint");
@@ -67,9 +75,15 @@ int32_t Store::scroll(Scroll how, int32_t row) {
     fail(u"there are no rows");
     return -1;
   }
-  if (how == Scroll::next_row || how == Scroll::prior_row) row = current_row_ + (how == Scroll::next_row ? 1 : -1);
-  else if (how != Scroll::to_row) row = how == Scroll::next_page ? row_count() : 1;
-  return move_to(std::clamp(row, 1, row_count()), current_column_) ? current_row_ : -1;
+  switch (how) {
+    case Scroll::to_row: break;
+    case Scroll::next_row: row = current_row_ + 1; break;
+    case Scroll::prior_row: row = current_row_ - 1; break;
+    case Scroll::next_page: row = row_count(); break;
+    case Scroll::prior_page: row = 1; break;
+  }
+  if (!move_to(std::clamp(row, 1, row_count()), current_column_)) return -1;
+  return current_row_;
 }
 
 int32_t Store::run_action(Action action) {
@@ -87,6 +101,7 @@ int32_t Store::run_action(Action action) {
     case Action::scrollpriorrow: return scroll(Scroll::prior_row, 0);
     case Action::insertrow: break;
   }
+  // A new row comes behind the others, and the window goes there.
   const int32_t row = accept_text() ? insert_row(0) : -1;
   if (row > 0) scroll(Scroll::to_row, row);
   return row;
@@ -101,7 +116,8 @@ std::u16string Store::text() {
 }
 
 std::u16string Store::text_to_edit() {
-  if (!current_column_ || (pending_ && by_person_)) return text();
+  if (!current_column_) return text();
+  if (pending_ && by_person_) return text();  // as it was typed
   Calculator calculator(*this);
   const Field& field = calculator.definition().field(current_column_ - 1);
   Value value = item(current_row_, current_column_);
@@ -120,21 +136,28 @@ bool Store::set_text(Text text, bool by_person) {
 }
 
 void Store::drop_text() {
-  if (std::exchange(pending_, std::nullopt)) tell({Change::text, current_row_, 1, current_column_});
+  if (!pending_) return;
+  pending_.reset();
+  tell({Change::text, current_row_, 1, current_column_});
 }
 
 // A label in a sentence, without the mark of its mnemonic.
 static std::u16string spoken(std::u16string label) {
-  for (size_t at = 0; (at = label.find(u'&', at)) != std::u16string::npos; ++at) label.erase(at, 1);
+  size_t at = label.find(u'&');
+  while (at != std::u16string::npos) {
+    label.erase(at, 1);
+    at = label.find(u'&', at + 1);  // of `&&` the second one stays
+  }
   return label;
 }
 
 // Whether scripts that get the text read the same in it.
 static bool reads_as(Text text, const Field& field, const Value& value) {
-  DateTime moment;
-  Value plain;
-  if (is_moment(field.type) && field.type != type_time)
+  if (is_moment(field.type) && field.type != type_time) {
+    DateTime moment;
     return datetime_parse(moment, text, DateKind::datetime, DateOrder::year_first);
+  }
+  Value plain;
   return parse(text, field, plain) && same(plain, value);
 }
 
@@ -149,11 +172,13 @@ std::u16string Store::unformatted(Calculator& calculator, Text typed, bool by_pe
 bool Store::read_text(Calculator& calculator, Text text, bool by_person, Value& value) {
   const Field& field = calculator.definition().field(current_column_ - 1);
   if (field.type == type_string) return text.empty() || parse(text, field, value);
-  if (text.find_first_not_of(u' ') == Text::npos) return true;
-  if (!by_person && !is_moment(field.type) && parse(text, field, value)) return true;
+  if (text.find_first_not_of(u' ') == Text::npos) return true;  // null
+  const bool may_be_plain = !by_person && !is_moment(field.type);
+  if (may_be_plain && parse(text, field, value)) return true;
   value = {};
   const auto plain = calculator.read(current_column_ - 1, calculator.place(current_row_), text);
-  return plain && (plain->empty() || parse(*plain, field, value));
+  if (!plain) return false;
+  return plain->empty() || parse(*plain, field, value);
 }
 
 bool Store::is_typed(Text typed, bool by_person) {
@@ -171,24 +196,29 @@ std::optional<std::u16string> Store::objection(Text text, Value& value) {
   const std::u16string label = spoken(calculator.definition().effective_text(*field.block, u"label"));
   if (!read_text(calculator, text, by_person_, value)) {
     const std::u16string example = calculator.example(current_column_ - 1, calculator.place(current_row_));
-    return example.empty() ? format_text(u"%s takes %s.", label, type_words(field))
-                           : format_text(u"%s takes %s, such as %s.", label, type_words(field), example);
+    if (example.empty()) return format_text(u"%s takes %s.", label, type_words(field));
+    return format_text(u"%s takes %s, such as %s.", label, type_words(field), example);
   }
   if (is_null(value) && !field.nullable) return format_text(u"%s needs a value.", label);
+
+  // The definition may have a rule, which sees the new value in its column. What the rule can't tell is allowed.
   const Expression* const check = field.block->expression(u"check");
   calculator.candidate = {current_column_ - 1, value};
   const Value passed = check ? calculator(*check, calculator.place(current_row_)) : Value();
   if (is_null(passed) || is_true(passed)) return {};
   const Text complaint = field.block->text(u"complaint");
-  return complaint.empty() ? format_text(u"'%s' isn't allowed for %s.", text, label) : std::u16string(complaint);
+  if (complaint.empty()) return format_text(u"'%s' isn't allowed for %s.", text, label);
+  return std::u16string(complaint);
 }
 
-// The next key replaces it, unless only a timer has asked for it: then somebody may be in the middle of it.
+// The next key replaces a refused text, unless only a timer has asked for it: then somebody may be in the middle of
+// typing.
 void Store::select_refused() {
-  const auto shown = stopped() || TimerWork::goes_on() ? nullptr : view();
-  if (shown) shown->select_text();
+  if (stopped() || TimerWork::goes_on()) return;
+  if (const auto shown = view()) shown->select_text();
 }
 
+// Tells why the text can't be taken: to the script, and to the user unless the script has answered something.
 bool Store::refuse_text(Text text, Text reason) {
   if (stopped() || !current_column_) return false;
   const DefinitionPtr definition = definition_;
@@ -216,21 +246,25 @@ bool Store::accept_text() {
   const int32_t id = current_id_;
   const int column = current_column_;
   const uint64_t ids_of = rows_->exchange.sender;  // ids begin anew with a retrieve
+
+  // The definition has the first word, then the script.
   Value value;
   if (const auto reason = objection(text, value)) return refuse_text(text, *reason);
   if (stopped()) return false;
   const Field& field = definition->field(column - 1);
   const std::u16string told = is_null(value) || reads_as(text, field, value) ? text : plain_text(value, field.type);
-  if (!same(value, item(current_row_, column)) && raise_for_item(kxm_zqnitemchange, current_row_, field.name, told)) {
+  const bool changes = !same(value, item(current_row_, column));
+  if (changes && raise_for_item(kxm_zqnitemchange, current_row_, field.name, told)) {
     select_refused();
     return fail(u"a script has refused the value");
   }
+
   if (ids_of == rows_->exchange.sender) store_typed(id, column, value);
   if (pending_ == typed) drop_text();  // else a script has set another
   return true;
 }
 
-// Its scripts hear of it as of any change. No rule is asked: the value was there before.
+// Scripts hear of the old value's return as of any change. No rule is asked: the value was there before.
 bool Store::take_back(const Value& before) {
   drop_text();
   if (!current_row_ || !current_column_ || same(before, item(current_row_, current_column_))) return true;
@@ -248,13 +282,16 @@ bool Store::take_back(const Value& before) {
 // The script that has agreed to the value may have moved the row, also out of sight.
 void Store::store_typed(int32_t id, int column, const Value& value) {
   const int32_t row = id == current_id_ ? current_row_ : row_of_id(id);
-  if (row) return rows_->set(rows_->slot(Buffer::primary, row), column - 1, value, row);
+  if (row) {
+    rows_->set(rows_->slot(Buffer::primary, row), column - 1, value, row);
+    return;
+  }
   const int32_t hidden = rows_->row_of_id(Buffer::filtered, id);
   if (hidden) rows_->set(rows_->slot(Buffer::filtered, hidden), column - 1, value, 0);
 }
 
-// What is being typed into rows that are about to go is accepted first, as by every move. Others may be typing who
-// share the rows. False: it was refused, and the rows must stay.
+// What is being typed into rows that are about to go is accepted first, as by every move. Other stores that share the
+// rows may have such a text, too. False: one was refused, and the rows must stay.
 bool Store::accept_if(const std::function<bool(int32_t row)>& goes) {
   std::vector<std::weak_ptr<Store>> users;
   for (RowsUser* user : rows_->users) users.push_back(static_cast<Store*>(user)->weak_from_this());

@@ -19,14 +19,16 @@ class ActionCode {
   std::optional<int32_t> take() { return exchange(outer_); }
 
  private:
+  // Puts this code into the message, or clears its place if there is none, and answers what was there.
   std::optional<int32_t> exchange(std::optional<int32_t> code) {
     OB_OBJECT_BASE* const message = s_->app_info ? s_->app_info->messageObject.object : nullptr;
     if (!message) return {};
-    const bool set = ob_get_int_field(message, ids::message::processed);
+    const bool was_set = ob_get_int_field(message, ids::message::processed);
     const int32_t old = ob_get_long_field(message, ids::message::returnvalue);
-    if (set != code.has_value()) ob_set_field(message, ids::message::processed, node_boolean(code.has_value()));
+    if (was_set != code.has_value()) ob_set_field(message, ids::message::processed, node_boolean(code.has_value()));
     if (code) ob_set_long_field(message, ids::message::returnvalue, *code);
-    return set ? std::optional(old) : std::nullopt;
+    if (!was_set) return {};
+    return old;
   }
 
   ObThis* const s_;
@@ -38,22 +40,26 @@ class ActionCode {
 OB_OBJECT_BASE* Store::object() const { return host ? host->object.object : nullptr; }
 
 bool Store::right_to_left() const {
-  return object() && ob_get_obinst_system_class(session, object()) == ids::type::ravelin &&
-         ob_get_field(object(), ids::ravelin::righttoleft).u;
+  OB_OBJECT_BASE* const control = object();
+  if (!control || ob_get_obinst_system_class(session, control) != ids::type::ravelin) return false;
+  return ob_get_field(control, ids::ravelin::righttoleft).u;
 }
 
 bool Store::has_script(SystemEvent event) const { return event_slot(object(), event) != kx::no_slot; }
 
+// What the script returns counts more than what it has set with setactioncode.
 int32_t Store::raise(SystemEvent event, std::vector<OBDATA> arguments) {
   ActionCode code(session);
   const int32_t returned = FN_TriggerTokenEvent(session, object(), event, std::move(arguments)).value_or(0);
   const int32_t set = code.take().value_or(0);
-  return stopped() ? -1 : returned ? returned : set;
+  if (stopped()) return -1;
+  return returned ? returned : set;
 }
 
 int32_t Store::raise_for_item(SystemEvent event, int32_t row, Text name, std::optional<Text> data) {
-  if (stopped() || !has_script(event)) return stopped() ? -1 : 0;
-  OBDATA part;
+  if (stopped()) return -1;
+  if (!has_script(event)) return 0;
+  OBDATA part;  // keeps the zqobject while the script runs
   ob_insert_outside_ref(session, &part, make_part(*this, name));
   std::vector<OBDATA> arguments{node_long(row),
                                 node_object(part.object, ids::type::zqobject, session->typedef_group_id)};

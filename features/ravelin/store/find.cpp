@@ -23,11 +23,12 @@ struct Term {
   int column;
   Op op;
   Value value;
-  bool is_alternative = false;  // to the one before it: a = 1 and (b = 2 or c = 3)
+  bool is_alternative = false;  // to the term before it: a = 1 and (b = 2 or c = 3)
 };
 
+// Whether of each group of alternatives one term holds. A term without alternatives is such a group, too.
 bool all_hold(std::span<const Term> terms, const Rows& rows, RowSlot slot) {
-  bool holds = true;  // one of the alternatives so far
+  bool holds = true;  // one of the last alternatives
   for (const Term& term : terms) {
     if (term.is_alternative && holds) continue;
     if (!term.is_alternative && !holds) return false;
@@ -49,7 +50,8 @@ class TermReader {
  public:
   TermReader(const Store& store, Text text) : store_(store), at_(text.data()), end_(text.data() + text.size()) {}
 
-  // In a loop mostly the values alone are new: what stands before them is in `heads` from last time.
+  // False when there is something else. In a loop mostly the values alone are new: what stands before each is in
+  // `heads` from last time.
   bool read(Terms& terms, std::span<TermHead> heads) {
     for (bool is_open = false; at_ < end_; ++terms.count) {
       const char16_t* const begin = at_;
@@ -58,6 +60,8 @@ class TermReader {
         terms_before_ = terms.count;
       }
       if (terms.count == terms.all.size()) return false;
+
+      // The joint, the column and the operator, either as last time or anew.
       TermHead& head = heads[terms.count];
       const bool is_known = !head.text.empty() && head.is_alternative == is_open;
       if (is_known && common_prefix(rest(), head.text) == head.text.size()) {
@@ -71,26 +75,29 @@ class TermReader {
         if (!read_head(head)) return false;
         head.text.assign(begin, at_);
       }
+
+      // The value, and perhaps the end of the parentheses.
       Term& term = terms.all[terms.count];
       term.column = head.column;
       term.op = head.op;
       term.is_alternative = head.is_alternative;
       if (!read_value(term.value, head.type)) {
-        head.text.clear();  // it may have been the beginning of a longer one
+        head.text.clear();  // `a <` from last time may have been the beginning of `a <= 3`
         return false;
       }
       is_open = (is_open || head.opens) && !take_closing();
       if (is_open && at_ == end_) return false;  // as a mistake that the parser tells
     }
-    return terms.count;
+    return terms.count > 0;
   }
 
-  // After read() has met something else: what stands behind the terms and an `and`. Empty if it isn't so.
+  // After read() has met something else: what stands behind the terms and an `and`. Empty if there is no such part.
   Text others(Terms& terms) {
     at_ = part_;
     terms.count = terms_before_;
     skip_blanks();
-    return terms.count && take_joint(u"and") ? rest() : Text();
+    if (!terms.count || !take_joint(u"and")) return {};
+    return rest();
   }
 
  private:
@@ -120,6 +127,7 @@ class TermReader {
     return take(u')');
   }
 
+  // What stands before a value: "year =", or "day = date(".
   bool read_head(TermHead& head) {
     head.opens = !head.is_alternative && take(u'(');
     skip_blanks();
@@ -194,7 +202,8 @@ class TermReader {
     const ptrdiff_t whole = digits();
     const bool point = take(u'.');
     const ptrdiff_t places = point ? digits() : 0;
-    if (!whole || point != (places > 0) || whole + places > 18 || is_name_character(peek())) return false;
+    if (!whole || point != (places > 0)) return false;
+    if (whole + places > 18 || is_name_character(peek())) return false;  // too long for 64 bits, or an exponent follows
     if (type == type_decimal || point) {
       if (is_whole(type)) return false;
       value = Decimal::make(negative, int(places), number);
@@ -219,8 +228,10 @@ struct Wanted {
   explicit Wanted(std::span<const Term> terms) {
     for (size_t i = 0; i < terms.size(); ++i) {
       const Term& term = terms[i];
-      if (term.is_alternative || (i + 1 < terms.size() && terms[i + 1].is_alternative)) continue;
-      const SearchKey one = term.op == Op::equal && columns.has_room_for(term.column) ? key_of(term.value) : any_key;
+      const bool alternative_follows = i + 1 < terms.size() && terms[i + 1].is_alternative;
+      if (term.is_alternative || alternative_follows) continue;
+      if (term.op != Op::equal || !columns.has_room_for(term.column)) continue;
+      const SearchKey one = key_of(term.value);
       if (one <= any_key) continue;
       key = columns.empty() ? one : joined_key(key, one);
       columns.add(term.column);
@@ -239,13 +250,15 @@ int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to
   const bool has_index = index;
   const auto within = [&](int32_t row) { return (to - row) * step >= 0; };
   int32_t found = 0;
-  int32_t near = 0;
+  int32_t neighbours = 0;  // so many more rows are looked at before the index is asked again
   int32_t looked_at = 0;
   for (int32_t row = from; !found && within(row); row += step) {
     // Rows with the same key are often neighbours, and then it is quicker to look at them.
-    if (index && --near < 0) {
+    if (index && neighbours) {
+      --neighbours;
+    } else if (index) {
       row = index->next(wanted.key, row, step);
-      near = 8;
+      neighbours = 8;
     }
     if (!row || !within(row)) break;
     ++looked_at;
@@ -272,7 +285,8 @@ bool is_enclosed(Text text) {
     } else if (!depth) {
       return false;
     } else if (c == u')') {
-      if (!--depth) return at + 1 == text.size();
+      --depth;
+      if (!depth) return at + 1 == text.size();
     } else if (c == u'\'' || c == u'"') {
       open_quote = c;
     }
@@ -319,13 +333,15 @@ std::shared_ptr<const Expression> Store::other_condition(Text text) try {
   if (apart) other_condition_.condition = std::move(condition);
   return other_condition_.condition;
 } catch (const Mistake&) {
-  return nullptr;  // the whole will tell where it is
+  return nullptr;  // compiling the whole condition will tell where the mistake is
 }
 
 int32_t Store::find(Text text, int32_t from, int32_t to) {
   Terms terms;
   TermReader reader(*this, text);
   if (reader.read(terms, term_heads_)) return find_plainly(text, from, to).value_or(0);
+
+  // Behind plain terms there may be a part that can be compiled for itself. Else the whole condition is.
   Calculator calculator(*this);
   std::shared_ptr<const Expression> condition = other_condition(reader.others(terms));
   if (!condition) {
@@ -338,10 +354,12 @@ int32_t Store::find(Text text, int32_t from, int32_t to) {
     }
   }
   if (!row_id(from)) return 0;
+
   Search wanted{{terms.all.begin(), terms.all.begin() + terms.count}, {}};
   // Scripts may count on being called for each row.
   if (condition->uses & Expression::uses_order) wanted.others.push_back(condition.get());
   else wanted.add(*condition);
+  // A row "holds" once the search has to stop, which ends it.
   const std::function<bool(Place)> others_hold = [&](Place place) {
     const auto holds = [&](const Expression* e) { return is_true(calculator(*e, place)); };
     return std::ranges::all_of(wanted.others, holds) || stopped();

@@ -23,6 +23,7 @@ void FN_DataStoreFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) 
   if (field == ids::datastore::dataobject) FN_ZQLoadDataObject(s, object);
 }
 
+// Data stores and controls have the same two fields, with other numbers.
 struct HostFields {
   uint16_t data_object;
   uint16_t object;
@@ -33,16 +34,19 @@ HostFields fields_of(ObThis* s, const OB_OBJECT_BASE* object) {
   return {ids::datastore::dataobject, ids::datastore::object};
 }
 
-// Assigning `dataobject` keeps the zqobject, which scripts may hold.
+// The host's store becomes this one, or none. Listeners and the view are told, and the zqobject in the field `object`
+// is made anew. Assigning `dataobject` keeps the zqobject, which scripts may hold.
 void replace_store(ObThis* s, Host& host, const StorePtr& store, bool keep_part) {
   OB_OBJECT_BASE* const object = host.object.object;
   const uint16_t field = fields_of(s, object).object;
   const StorePtr last = std::exchange(host.store, store);
   if (last) last->detach();
   if (store) store->host = &host;
-  if (last && store)
-    for (const auto& listener : last->listeners)
+  if (last && store) {
+    for (const auto& listener : last->listeners) {
       if (const auto listening = listener.lock()) listening->followed_by(store);
+    }
+  }
   if (host.view) host.view->replaced(store);
   OB_OBJECT_BASE* const old = ob_get_inst_field(object, field);
   Part* const part = find_part(s, old);
@@ -54,10 +58,12 @@ void replace_store(ObThis* s, Host& host, const StorePtr& store, bool keep_part)
   if (store) ob_set_obinst_field(object, field, make_part(*store, {}));
 }
 
+// A built program carries the definition files that it names. Others are read from the disk, unless the session has
+// restrictions.
 std::optional<std::u16string> read_definition_file(ObThis* s, Text name) {
   std::optional<std::string> bytes;
   if (const auto carried = ob_read_entry_along_list(s, name)) {
-    bytes.emplace(carried->begin(), carried->end());  // by a built program
+    bytes.emplace(carried->begin(), carried->end());
   } else if (!s->restrictions) {
     bytes = read_whole_file(native_path(name));
   }
@@ -75,7 +81,7 @@ std::optional<std::u16string> read_imported_entry(ObThis* s, Text entry) {
       const Library library(native_path(path));
       if (library.find(entry)) return stored_text(library.read(entry).bytes);
     } catch (const LibraryError&) {
-      // A library that can't be read has none.
+      // A library that can't be read has no entry for us.
     }
   }
   return {};
@@ -83,8 +89,9 @@ std::optional<std::u16string> read_imported_entry(ObThis* s, Text entry) {
 
 std::optional<std::u16string> read_definition_entry(ObThis* s, Text name) {
   const std::u16string qualified = ob_get_qualified_name(name, kind_data_object);
-  if (state_of<Stores>(s).has_imported)
+  if (state_of<Stores>(s).has_imported) {
     if (auto text = read_imported_entry(s, qualified)) return text;
+  }
   const auto entry = ob_read_entry_along_list(s, qualified);
   if (!entry) return {};
   return stored_text(std::as_bytes(std::span(*entry)));
@@ -118,8 +125,8 @@ DefinitionPtr read_definition(ObThis* s, Text text, std::u16string& error) try {
 }
 
 DefinitionPtr load_definition(ObThis* s, Text name, std::u16string& error) {
-  const auto text =
-      same_name(entry_extension(name), u".vqr") ? read_definition_file(s, name) : read_definition_entry(s, name);
+  const bool is_file = same_name(entry_extension(name), u".vqr");
+  const auto text = is_file ? read_definition_file(s, name) : read_definition_entry(s, name);
   if (text) return read_definition(s, *text, error);
   error = format_text(u"the definition '%s' can't be found", name);
   return nullptr;
@@ -138,7 +145,8 @@ Host* search_host(ObThis* s, const OB_OBJECT_BASE* object) {
     all.recent[Stores::place_of(object)] = &host;
     return &host;
   }
-  all.end(host);  // its object went without a word, and another has its address
+  // This host's object went without a word, and another object has its address.
+  all.end(host);
   all.forget(object);
   return nullptr;
 }
@@ -159,17 +167,21 @@ bool FN_ZQBeginHost(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<View> vie
 void FN_ZQLoadDataObject(ObThis* s, OB_OBJECT_BASE* object) {
   Host* const host = find_host(s, object);
   if (!host) return;
-  const Text name = ob_get_string_field(object, fields_of(s, object).data_object);
   host->error.clear();
-  const DefinitionPtr definition = name.empty() ? nullptr : load_definition(s, name, host->error);
-  if (!definition && !name.empty()) std::fprintf(stderr, "%s\n", to_utf8(host->error).c_str());
-  replace_store(s, *host, definition ? std::make_shared<Store>(s, definition) : nullptr, true);
+  StorePtr store;
+  const Text name = ob_get_string_field(object, fields_of(s, object).data_object);
+  if (!name.empty()) {
+    const DefinitionPtr definition = load_definition(s, name, host->error);
+    if (definition) store = std::make_shared<Store>(s, definition);
+    else std::fprintf(stderr, "%s\n", to_utf8(host->error).c_str());
+  }
+  replace_store(s, *host, store, /*keep_part=*/true);
 }
 
 bool FN_ZQEndHost(ObThis* s, OB_OBJECT_BASE* object) {
   Host* const host = find_host(s, object);
   if (!host) return false;
-  replace_store(s, *host, nullptr, false);
+  replace_store(s, *host, nullptr, /*keep_part=*/false);
   Stores::end(*host);
   state_of<Stores>(s).forget(object);
   return true;
@@ -179,18 +191,22 @@ StorePtr FN_ZQGetEngineObject(ObThis* s, OB_OBJECT_BASE* object) {
   if (!object) return nullptr;
   if (const Host* host = find_host(s, object)) return host->store;
   if (ob_get_obinst_system_class(s, object) != ids::type::ravelinchild) return nullptr;
+  // A child's store belongs to its parent, and may have ended before the object.
   const auto& children = state_of<Stores>(s).children;
   const auto found = children.find(ob_get_ulong_field(object, ids::ravelinchild::__engine));
-  const StorePtr child = found == children.end() ? nullptr : found->second.lock();
-  return child && child->attached() ? child : nullptr;
+  if (found == children.end()) return nullptr;
+  StorePtr child = found->second.lock();
+  if (!child || !child->attached()) return nullptr;
+  return child;
 }
 
 bool FN_ZQInstallEngineObject(ObThis* s, OB_OBJECT_BASE* object, StorePtr store) {
   Host* const host = find_host(s, object);
-  if (host) replace_store(s, *host, store, false);
+  if (host) replace_store(s, *host, store, /*keep_part=*/false);
   return host;
 }
 
+// The object gets the number by which the store is known, and a new one if nobody has asked for the store before.
 void attach_child(ObThis* s, OB_OBJECT_BASE* object, const StorePtr& child) {
   Stores& all = state_of<Stores>(s);
   std::erase_if(all.children, [](const auto& one) { return one.second.expired(); });
@@ -212,18 +228,21 @@ OB_OBJECT_BASE* make_part(Store& store, Text path) {
 
 Part* find_part(ObThis* s, OB_OBJECT_BASE* object) {
   auto& parts = state_of<Stores>(s).parts;
-  const auto found = object ? parts.find(object->underlying) : parts.end();
+  if (!object) return nullptr;
+  const auto found = parts.find(object->underlying);
   return found == parts.end() ? nullptr : &found->second;
 }
 
 void forget_part(ObThis* s, OB_OBJECT_BASE* object) {
-  state_of<Stores>(s).parts.erase(std::exchange(object->underlying, 0));
+  state_of<Stores>(s).parts.erase(object->underlying);
+  object->underlying = 0;
 }
 
 // ---- For the runtime
 
 namespace {
 
+// What the runtime, the compiler and other features ask of this library.
 class Engine final : public RavelinEngine {
   std::shared_ptr<RavelinObject> object_of(ObThis* s, OB_OBJECT_BASE* object) override {
     return FN_ZQGetEngineObject(s, object);

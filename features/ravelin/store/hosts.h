@@ -58,6 +58,7 @@ struct Stores : FeatureState {
   ~Stores() override;
   static void end(Host&);
   void forget(const OB_OBJECT_BASE*);
+  // Where an object is among the recent ones, by its address.
   static size_t place_of(const OB_OBJECT_BASE* object) { return uintptr_t(object) / 64 % 16; }
 };
 
@@ -65,14 +66,16 @@ Host* search_host(ObThis*, const OB_OBJECT_BASE*);
 inline Host* find_host(ObThis* s, const OB_OBJECT_BASE* object) {
   const Stores* const all = find_state<Stores>(s);
   Host* const recent = all ? all->recent[Stores::place_of(object)] : nullptr;
-  return object && recent && recent->object.object == object ? recent : search_host(s, object);
+  if (object && recent && recent->object.object == object) return recent;
+  return search_host(s, object);
 }
 Store* search_store(ObThis*, OB_OBJECT_BASE*);
 inline const size_t slot_of_stores = feature_slot<Stores>();  // known before any call
 inline Store* find_store(ObThis* s, OB_OBJECT_BASE* object) {
   const auto* const all = static_cast<const Stores*>(s->features.by_slot[slot_of_stores]);
   const Host* const recent = all ? all->recent[Stores::place_of(object)] : nullptr;
-  return object && recent && recent->object.object == object ? recent->store.get() : search_store(s, object);
+  if (object && recent && recent->object.object == object) return recent->store.get();
+  return search_store(s, object);
 }
 
 }  // namespace kx::ravelin

@@ -11,9 +11,12 @@ std::optional<Value> Store::item(int32_t row, int column, Buffer buffer, bool or
     const RowSlot slot = rows_->slot(buffer, row);
     return original ? rows_->original(slot, column - 1) : rows_->get(slot, column - 1);
   }
-  // A total can be read when there is no row, too.
-  const bool of_nothing = buffer == Buffer::primary && !row_count() && (row == 0 || row == 1) && !has_column(column);
-  if (!has_field(column) || !(rows_->has(buffer, row) || of_nothing)) return {};
+  if (!has_field(column)) return {};
+  if (!rows_->has(buffer, row)) {
+    // A formula may be a total, which can be read when there is no row, too.
+    const bool of_nothing = buffer == Buffer::primary && !row_count() && (row == 0 || row == 1);
+    if (!of_nothing || has_column(column)) return {};
+  }
   Calculator calculator(*this);
   calculator.originals = original;
   last_item_ = calculator.field(column - 1, calculator.place(row, buffer));
@@ -47,7 +50,8 @@ bool Store::set_item(int32_t row, int column, const Value& given) {
 std::optional<Status> Store::status(int32_t row, int column, Buffer buffer) const {
   if (!rows_->has(buffer, row) || (column && !has_column(column))) return {};
   const RowSlot slot = rows_->slot(buffer, row);
-  return !column ? rows_->status(slot) : rows_->changed(slot, column - 1) ? Status::changed : Status::unchanged;
+  if (!column) return rows_->status(slot);
+  return rows_->changed(slot, column - 1) ? Status::changed : Status::unchanged;
 }
 
 bool Store::item_changed(int32_t row, int column) const {
@@ -74,7 +78,7 @@ bool Store::reset_statuses() {
 int32_t Store::modified_count() const {
   int32_t count = 0;
   for (const Buffer buffer : {Buffer::primary, Buffer::filtered})
-    for (int32_t row = 0; (row = next_modified(row, buffer));) ++count;
+    for (int32_t row = next_modified(0, buffer); row; row = next_modified(row, buffer)) ++count;
   return count;
 }
 
@@ -85,18 +89,23 @@ int32_t Store::next_modified(int32_t after, Buffer buffer) const {
   return 0;
 }
 
+// The next item from this one on that needs a value and has none; row 0 when there is none.
 bool Store::find_required(Buffer buffer, int32_t& row, int& column, bool updates_only) {
   if (buffer > Buffer::filtered || row < 0 || column < 0) return fail(u"there is no such item");
   const std::span<const Field> columns = definition_->columns();
-  for (row = std::max(row, 1), column = std::max(column, 1); row <= rows_->count(buffer); ++row, column = 1) {
+  row = std::max(row, 1);
+  column = std::max(column, 1);  // only the first row begins in the middle
+  for (; row <= rows_->count(buffer); ++row, column = 1) {
     const RowSlot slot = rows_->slot(buffer, row);
     if (updates_only && !is_changed(rows_->status(slot))) continue;
     for (; size_t(column) <= columns.size(); ++column) {
       const Field& field = columns[size_t(column - 1)];
-      if (!field.nullable && !field.automatic && is_null(rows_->get(slot, column - 1))) return true;
+      const bool needs_value = !field.nullable && !field.automatic;
+      if (needs_value && is_null(rows_->get(slot, column - 1))) return true;
     }
   }
-  row = column = 0;
+  row = 0;
+  column = 0;
   return true;
 }
 
@@ -107,6 +116,7 @@ StorePtr Store::child(int column) {
   if (!has_column(column) || generation_ >= most_generations || !attached_) return nullptr;
   const Block& block = *definition_->field(column - 1).block;
   if (!block.find(u"lookup.from") || block.choice<Editor>(u"editor") != Editor::lookup) return nullptr;
+  // The store stays the same as long as the column looks things up in the same definition.
   std::shared_ptr<Lookup>& known = lookups_[column];
   if (known && known->from == block.text(u"lookup.from")) return known->store;
   if (known && known->store) known->store->detach();
@@ -123,21 +133,25 @@ std::optional<std::u16string> Store::label_of(int column, const Value& value) {
   const DefinitionPtr definition = definition_;
   const Field& field = definition->field(column - 1);
   const Editor editor = field.block->find(u"editor") ? field.block->choice<Editor>(u"editor") : Editor::text;
-  if (editor == Editor::check || editor == Editor::radio || editor == Editor::list)
-    for (const auto& [choice, label] : field.choices)
+  if (editor == Editor::check || editor == Editor::radio || editor == Editor::list) {
+    for (const auto& [choice, label] : field.choices) {
       if (same(choice, value)) return std::u16string(label);
+    }
+  }
   if (editor != Editor::lookup || is_null(value) || !child(column)) return {};
 
   const std::shared_ptr<Lookup> lookup = lookups_[column];
   Store& inner = *lookup->store;
   const int value_column = inner.column_number(field.block->text(u"lookup.value"));
   if (!value_column) return {};
+  // Since a grid asks for many labels, the rows are noted by their values, anew after each change.
   if (lookup->version != inner.data_version() || lookup->column != value_column) {
     const uint16_t type = inner.definition().field(value_column - 1).type;
     lookup->rows.clear();
-    for (int32_t row = 1; row <= inner.row_count(); ++row)
-      if (const Value one = inner.item(row, value_column); !is_null(one))
-        lookup->rows.emplace(equality_text(one, type), row);
+    for (int32_t row = 1; row <= inner.row_count(); ++row) {
+      const Value in_row = inner.item(row, value_column);
+      if (!is_null(in_row)) lookup->rows.emplace(equality_text(in_row, type), row);
+    }
     lookup->version = inner.data_version();
     lookup->column = value_column;
   }
@@ -155,11 +169,13 @@ std::optional<Kept> Store::value_labelled(int column, Text label) {
   if (!inner) return {};
   const int values = inner->column_number(field.block->text(u"lookup.value"));
   const int labels = inner->column_number(definition_->effective_text(*field.block, u"lookup.label"));
+  if (!values || !labels) return {};
   std::u16string buffer;
-  for (int32_t row = 1; values && labels && row <= inner->row_count(); ++row) {
+  for (int32_t row = 1; row <= inner->row_count(); ++row) {
     if (inner->shown(row, labels) != label) continue;
     Value value = inner->item(row, values);
-    return fit(value, field, buffer) ? std::optional(Kept(value)) : std::nullopt;
+    if (!fit(value, field, buffer)) return {};
+    return Kept(value);
   }
   return {};
 }

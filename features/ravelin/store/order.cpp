@@ -7,7 +7,7 @@
 namespace kx::ravelin {
 namespace {
 
-// Those of the groups down to a level.
+// What rows are grouped by, from the outermost group down to that level.
 std::vector<const Expression*> group_keys(const Definition& definition, size_t levels) {
   std::vector<const Expression*> keys;
   for (const Block* group : std::span(definition.groups()).first(std::min(levels, definition.groups().size())))
@@ -15,6 +15,7 @@ std::vector<const Expression*> group_keys(const Definition& definition, size_t l
   return keys;
 }
 
+// Rows of a group stand together, so its keys come before those that the definition sorts by.
 std::vector<const Expression*> sort_keys(const Definition& definition) {
   std::vector<const Expression*> keys = group_keys(definition, SIZE_MAX);
   if (const Expression* sort = definition.root().expression(u"sort"))
@@ -36,6 +37,7 @@ void each_place(const Rows& rows, std::span<const RowSlot> slots, size_t numbere
     if (wanted[slot]) visit(Place{slot});
 }
 
+// Calculates the keys of each row once, and sorts by these.
 void sort_slots(Calculator& calculator, std::span<const Expression* const> keys, std::vector<RowSlot>& slots) {
   uint8_t uses = 0;
   for (const Expression* key : keys) uses |= key->uses;
@@ -47,6 +49,7 @@ void sort_slots(Calculator& calculator, std::span<const Expression* const> keys,
   sorter.sort(slots);
 }
 
+// Ids grow with each new row, so this is the order in which the rows have come.
 void sort_by_id(const Rows& rows, std::vector<RowSlot>& slots) {
   if (std::ranges::is_sorted(slots, {}, [&](RowSlot slot) { return rows.id(slot); })) return;
   SortKeys sorter(rows.slots());
@@ -64,7 +67,7 @@ std::vector<RowSlot> merge_by_id(const Rows& rows, std::span<const RowSlot> stay
   all.reserve(staying.size() + returning.size());
   auto next = returning.begin();
   for (const RowSlot slot : staying) {
-    while (next != returning.end() && rows.id(*next) < rows.id(slot)) all.push_back(*next++);
+    for (; next != returning.end() && rows.id(*next) < rows.id(slot); ++next) all.push_back(*next);
     all.push_back(slot);
   }
   all.insert(all.end(), next, returning.end());
@@ -75,11 +78,13 @@ std::vector<RowSlot> merge_by_id(const Rows& rows, std::span<const RowSlot> stay
 // each row. False when it is something else.
 template <class Number>
 bool strike_by_number(const Rows& rows, const Expression& e, std::span<uint8_t> passes) {
-  if (e.op < Op::equal || e.op > Op::at_least || e.operands[0].op != Op::column) return false;
+  const bool compares = e.op >= Op::equal && e.op <= Op::at_least;
+  if (!compares || e.operands[0].op != Op::column || e.operands[1].op != Op::constant) return false;
   const Value constant = e.operands[1].constant;
-  if (e.operands[1].op != Op::constant || !std::holds_alternative<Number>(constant)) return false;
+  if (!std::holds_alternative<Number>(constant)) return false;
   const Number limit = std::get<Number>(constant);
   const int column = e.operands[0].index;
+  // Whether the condition holds for a number below the limit, equal to it, and above it.
   const bool holds[] = {comparison_holds(e.op, -1), comparison_holds(e.op, 0), comparison_holds(e.op, 1)};
   for (RowSlot slot = 0; slot < passes.size(); ++slot) {
     const Value value = rows.get(slot, column);
@@ -97,11 +102,12 @@ void strike(Calculator& calculator, const Expression& e, std::span<const RowSlot
   const Rows& rows = calculator.rows();
   if (e.op == Op::both) {
     for (const Expression& side : e.operands) strike(calculator, side, slots, numbered, passes);
-  } else if (!strike_by_number<int64_t>(rows, e, passes) && !strike_by_number<double>(rows, e, passes) &&
-             !strike_by_number<Decimal>(rows, e, passes)) {
-    each_place(rows, slots, numbered, e.uses,
-               [&](Place place) { passes[place.slot] &= is_true(calculator(e, place)); });
+    return;
   }
+  if (strike_by_number<int64_t>(rows, e, passes)) return;
+  if (strike_by_number<double>(rows, e, passes)) return;
+  if (strike_by_number<Decimal>(rows, e, passes)) return;
+  each_place(rows, slots, numbered, e.uses, [&](Place place) { passes[place.slot] &= is_true(calculator(e, place)); });
 }
 
 // Moves the rows with this mark to the end of `to`. Each is written into both lists and kept in one, since which one
@@ -112,7 +118,8 @@ void move_marked(std::vector<RowSlot>& from, std::vector<RowSlot>& to, std::span
   to.resize(moved + from.size());
   for (const RowSlot slot : from) {
     const bool moves = marks[slot] == mark;
-    from[kept] = to[moved] = slot;
+    from[kept] = slot;
+    to[moved] = slot;
     kept += !moves;
     moved += moves;
   }
@@ -120,7 +127,8 @@ void move_marked(std::vector<RowSlot>& from, std::vector<RowSlot>& to, std::span
   to.resize(moved);
 }
 
-// Leaves in `primary` what stays there, and answers what comes back.
+// Applies the filter to the rows on both sides of it. Leaves in `primary` what stays there, and answers what comes
+// back.
 std::vector<RowSlot> sift(Calculator& calculator, std::vector<RowSlot>& primary, std::vector<RowSlot>& filtered) {
   const Expression* const filter = calculator.definition().root().expression(u"filter");
   if (!filter) return std::exchange(filtered, {});
@@ -136,6 +144,7 @@ std::vector<RowSlot> sift(Calculator& calculator, std::vector<RowSlot>& primary,
 
 }  // namespace
 
+// Rows that come back from behind the filter take the places that they had by their ids, unless all are sorted anyway.
 void Store::arrange(bool apply_filter, bool always_sort) {
   Calculator calculator(*this);
   Rows& rows = calculator.rows();
@@ -150,12 +159,12 @@ void Store::arrange(bool apply_filter, bool always_sort) {
     primary = merge_by_id(rows, primary, std::move(returning));
   }
   if (sorts) sort_slots(calculator, keys, primary);
-  if (!stopped()) rows.arrange(std::move(primary), std::move(filtered));
+  if (!stopped()) rows.arrange(std::move(primary), std::move(filtered));  // else a script has ended the store
 }
 
 bool Store::sort() {
   if (!may_move_rows()) return false;
-  arrange(false, true);
+  arrange(/*apply_filter=*/false, /*always_sort=*/true);
   return !stopped();
 }
 
@@ -167,7 +176,7 @@ bool Store::filter() {
     return filter && !is_true(calculator(*filter, calculator.place(row)));
   };
   if (!accept_if(goes)) return false;
-  arrange(true, false);
+  arrange(/*apply_filter=*/true, /*always_sort=*/false);
   announce_row();
   return !stopped();
 }
@@ -175,10 +184,12 @@ bool Store::filter() {
 // ---- Groups
 
 std::shared_ptr<const std::vector<int32_t>> Store::group_starts(int level) {
-  if (size_t(level) < group_starts_.size() && group_starts_[size_t(level)]) return group_starts_[size_t(level)];
+  const size_t place = size_t(level);
+  if (place < group_starts_.size() && group_starts_[place]) return group_starts_[place];
   const uint64_t version = data_version_;
   Calculator calculator(*this);
-  const std::vector<const Expression*> keys = group_keys(calculator.definition(), size_t(level));
+  const std::vector<const Expression*> keys = group_keys(calculator.definition(), place);
+  // Without keys all rows are one group, and the first one tells where it begins.
   const int32_t rows = keys.empty() ? std::min(row_count(), 1) : row_count();
   auto starts = std::make_shared<std::vector<int32_t>>();
   std::vector<Kept> values(keys.size());
@@ -194,10 +205,12 @@ std::shared_ptr<const std::vector<int32_t>> Store::group_starts(int level) {
     }
     if (begins) starts->push_back(row);
   }
+  // What a script has changed meanwhile makes the answer too old to be remembered.
   if (version != data_version_ || stopped()) return starts;
   for (const Expression* key : keys) group_columns_.add(calculator.definition(), *key);
-  group_starts_.resize(std::max(group_starts_.size(), size_t(level) + 1));
-  return group_starts_[size_t(level)] = starts;
+  group_starts_.resize(std::max(group_starts_.size(), place + 1));
+  group_starts_[place] = starts;
+  return starts;
 }
 
 int32_t Store::find_group_change(int32_t row, int level) {
@@ -219,9 +232,12 @@ void Store::calculate_groups() {
   Calculator calculator(*this);
   const Definition& definition = calculator.definition();
   for (size_t level = 1; level <= definition.groups().size(); ++level) group_starts(int(level));
-  for (const Field& field : std::span(definition.fields()).subspan(size_t(definition.column_count())))
-    if ((field.formula->uses & (Expression::uses_sums | Expression::uses_pages)) == Expression::uses_sums)
-      calculator(*field.formula, calculator.place(1));
+  // Sums are made for all groups at once, so one row is enough. Those by page wait until pages are wanted.
+  for (const Field& field : std::span(definition.fields()).subspan(size_t(definition.column_count()))) {
+    const bool uses_sums = field.formula->uses & Expression::uses_sums;
+    const bool uses_pages = field.formula->uses & Expression::uses_pages;
+    if (uses_sums && !uses_pages) calculator(*field.formula, calculator.place(1));
+  }
 }
 
 }  // namespace kx::ravelin

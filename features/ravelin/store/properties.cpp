@@ -4,14 +4,18 @@
 namespace kx::ravelin {
 namespace {
 
+// The names of all elements below that one, in the order of the definition.
 void add_names(const Block& parent, std::u16string& names) {
   for (const Block& block : parent.children) {
-    if (block.kind != Kind::argument && !block.name().empty())
-      names.append(names.empty() ? u"" : u" ").append(block.name());
+    if (block.kind != Kind::argument && !block.name().empty()) {
+      if (!names.empty()) names += u' ';
+      names += block.name();
+    }
     add_names(block, names);
   }
 }
 
+// All four in one text, to see whether one of them changes.
 std::u16string margins(const Definition& definition) {
   std::u16string all;
   for (const Text side : {u"margin.left", u"margin.top", u"margin.right", u"margin.bottom"})
@@ -25,15 +29,19 @@ std::u16string Store::describe(Text paths) {
   constexpr Text between = u" \t\r\n,";
   std::u16string lines;
   size_t at = paths.find_first_not_of(between);
-  for (bool first = true; at != Text::npos; first = false) {
+  bool is_first = true;
+  while (at != Text::npos) {
+    if (!is_first) lines += u'\n';
+    is_first = false;
     const size_t end = std::min(paths.find_first_of(between, at), paths.size());
-    const DefinitionPtr definition = definition_;
-    lines.append(first ? u"" : u"\n").append(property(find_target(*definition, paths.substr(at, end - at))));
+    const DefinitionPtr definition = definition_;  // some properties run formulas, and so scripts
+    lines += property(find_target(*definition, paths.substr(at, end - at)));
     at = paths.find_first_not_of(between, end);
   }
   return lines;
 }
 
+// An attribute as it was set, or else as it has come out: from the layout, or by the standard.
 std::u16string Store::property(const Target& target) {
   if (!target.attribute) return {};
   const Block& block = *target.block;
@@ -50,9 +58,11 @@ std::u16string Store::property(const Target& target) {
     add_names(definition_->root(), names);
     return names;
   }
-  const bool own_width = block.kind == Kind::column || block.kind == Kind::formula;
-  const bool laid_out = path == u"x" || path == u"y" || path == u"height" || (path == u"width" && !own_width);
-  if (laid_out && pages()) return double_text(pages()->measure(block, path));
+  // The layout knows places and sizes that weren't set. Only the width of columns and formulas has a standard.
+  const bool has_standard_width = block.kind == Kind::column || block.kind == Kind::formula;
+  const bool is_laid_out =
+      path == u"x" || path == u"y" || path == u"height" || (path == u"width" && !has_standard_width);
+  if (is_laid_out && pages()) return double_text(pages()->measure(block, path));
   return definition_->standard_text(block, *target.attribute);
 }
 
@@ -63,13 +73,16 @@ const Store::Named& Store::search_column(Text name) const {
   if (known == known_names_.end()) {
     const int number = definition_->field_number(name);
     if (!number) return nothing_;
-    constexpr size_t most = 1000;  // a script may make up ever new ones
+    constexpr size_t most = 1000;  // a script may make up ever new spellings
     if (known_names_.size() == most) forget_names();
     known = known_names_.emplace(name, number).first;
   }
   const int number = known->second;
   const Column* const cells = has_column(number) ? &rows_->column(number - 1) : nullptr;
-  return recent_names_[Spelling(name).hash()] = {Spelling(name), known->first.data(), number, cells};
+  const Spelling spelling(name);
+  Named& recent = recent_names_[spelling.hash()];
+  recent = {spelling, known->first.data(), number, cells};
+  return recent;
 }
 
 void Store::forget_names() const {
@@ -77,6 +90,8 @@ void Store::forget_names() const {
   recent_names_ = {};
 }
 
+// Takes on another definition. Where the current column can't be it any more, the first one in the order of the tab key
+// takes over.
 void Store::adopt(DefinitionPtr definition) {
   definition_ = std::move(definition);
   forget_names();
@@ -87,17 +102,17 @@ void Store::adopt(DefinitionPtr definition) {
     current_column_ = 0;
     double lowest = 0;
     for (int column = 1; column <= definition_->column_count(); ++column) {
+      if (!can_be_current(column)) continue;
       const double order = definition_->effective_number(*definition_->field(column - 1).block, u"taborder");
-      if (can_be_current(column) && (!current_column_ || order < lowest)) {
-        current_column_ = column;
-        lowest = order;
-      }
+      if (current_column_ && order >= lowest) continue;
+      current_column_ = column;
+      lowest = order;
     }
   }
   tell({Change::definition});
 }
 
-// It is the window's, and doesn't stay in the definition. 0: it wasn't given.
+// The row at the top of the window, which doesn't stay in the definition. 0: it wasn't given.
 int32_t Store::take_top_row(Block& root) const {
   const Setting* const given = root.find(u"toprow");
   if (!given) return 0;
@@ -113,6 +128,7 @@ int32_t Store::take_top_row(Block& root) const {
 bool Store::change_definition(const std::function<void(Block&)>& change, Text text) {
   DefinitionPtr old;
   int32_t top_row = 0;
+  // Leaves `old` as it is, and answers the definition with the change.
   const auto changed = [&] {
     old = definition_;
     return old->changed(session, [&](Block& root) {

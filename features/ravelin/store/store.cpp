@@ -18,13 +18,15 @@ Store::Store(ObThis* s, DefinitionPtr definition) : session(s), definition_(defi
 
 Store::~Store() { leave_rows(); }
 
+// The object has another store by now, or is about to end. Whoever still holds this one finds it empty.
 void Store::detach() {
   attached_ = false;
   host = nullptr;
   link = nullptr;
   child_view = nullptr;
-  for (const auto& [column, lookup] : std::exchange(lookups_, {}))
+  for (const auto& [column, lookup] : std::exchange(lookups_, {})) {
     if (lookup->store) lookup->store->detach();
+  }
   leave_rows();
   sharing_ends();
 }
@@ -34,12 +36,15 @@ bool Store::stopped() const { return !attached_ || session->engine.pending_excep
 // ---- Telling of changes
 
 void Store::rows_changed(const Change& change) {
-  const bool has_view = host ? host->view != nullptr : child_view != nullptr;
-  if (change.kind == Change::item && !has_view && !pages_ && listeners.empty() && !generation_ &&
-      !columns_of_sums_.has(change.column) && !group_columns_.has(change.column)) {
-    ++version_;  // nobody else wants to know, as most of the time
-    ++data_version_;
-    return;
+  if (change.kind == Change::item) {
+    const bool has_view = host ? host->view != nullptr : child_view != nullptr;
+    const bool has_listeners = has_view || pages_ || !listeners.empty() || generation_;
+    const bool is_summed = columns_of_sums_.has(change.column) || group_columns_.has(change.column);
+    if (!has_listeners && !is_summed) {
+      ++version_;  // nobody else wants to know, as most of the time
+      ++data_version_;
+      return;
+    }
   }
   if (change.kind < Change::item) follow_current_row(change);
   tell(change);
@@ -49,10 +54,12 @@ void Store::tell(const Change& change) {
   forget_results(change);
   if (const auto shown = view()) shown->changed(change);
   if (!listeners.empty()) tell_others(change);
-  const bool of_lookup = generation_ && change.kind <= Change::item;
-  if (const StorePtr parent = of_lookup ? parent_.lock() : nullptr) parent->labels_changed();
+  const bool changes_labels = generation_ && change.kind <= Change::item;
+  if (!changes_labels) return;
+  if (const StorePtr parent = parent_.lock()) parent->labels_changed();
 }
 
+// Counts the change, and drops the sums and groups that it makes wrong.
 void Store::forget_results(const Change& change) {
   ++version_;
   const bool of_selection = change.kind == Change::selection || change.kind == Change::current;
@@ -112,17 +119,21 @@ bool Store::is_document() const {
 
 // Both kinds stay once they are made, since a script may change `processing` while one of them prints.
 Pages* Store::pages() {
-  std::unique_ptr<Pages>& kept = is_document() ? letters_ : pages_;
+  const bool has_letters = is_document();
+  std::unique_ptr<Pages>& kept = has_letters ? letters_ : pages_;
   if (kept) return kept.get();
-  void* const library = load_own_library(is_document() ? letters_library : pages_library);
-  void* const make = library ? dlsym(library, is_document() ? "kx_richtext_pages" : "kx_ravelin_pages") : nullptr;
+  void* const library = load_own_library(has_letters ? letters_library : pages_library);
+  if (!library) return nullptr;
+  void* const make = dlsym(library, has_letters ? "kx_richtext_pages" : "kx_ravelin_pages");
   if (make) kept.reset(reinterpret_cast<Pages* (*)(Store&)>(make)(*this));
   return kept.get();
 }
 
 Pages* Store::pages_or_error() {
-  if (!pages())
-    rt_error(session, err_external_library, missing_library(to_utf16(is_document() ? letters_library : pages_library)));
+  if (!pages()) {
+    const char* const library = is_document() ? letters_library : pages_library;
+    rt_error(session, err_external_library, missing_library(to_utf16(library)));
+  }
   return pages();
 }
 
@@ -132,7 +143,8 @@ bool Store::print_into(uint32_t job) { return pages_or_error() && pages()->print
 
 bool Store::may_move_rows() {
   if (!attached_) return fail(u"the store has ended");
-  return !rows_->held() || fail(u"rows can't be added, dropped or moved while they are being worked on");
+  if (rows_->held()) return fail(u"rows can't be added, dropped or moved while they are being worked on");
+  return true;
 }
 
 int32_t Store::row_id(int32_t row) const {
@@ -144,6 +156,7 @@ bool Store::has_initial_formulas() const {
   return std::ranges::any_of(definition_->columns(), [](const Field& column) { return column.initial_formula; });
 }
 
+// A row with the plain initial values, which lies in no buffer yet.
 RowSlot Store::make_row() {
   const RowSlot slot = rows_->make(Status::new_row);
   for (int index = 0; const Field& column : definition_->columns()) {
@@ -175,8 +188,9 @@ int32_t Store::put_row(int32_t before, RowSlot slot) {
 
 // The quick way, where no script, server or formula takes part.
 std::optional<int32_t> Store::insert_plainly(int32_t before) {
+  if (before < 0 || !attached_ || rows_->held()) return {};  // insert_row() tells what is wrong
   const bool announces = !current_id_ || current_id_ != announced_id_;
-  if (before < 0 || announces || link || !attached_ || rows_->held() || has_initial_formulas()) return {};
+  if (announces || link || has_initial_formulas()) return {};
   return put_row(before, make_row());
 }
 
@@ -187,6 +201,7 @@ int32_t Store::insert_row(int32_t before) {
   }
   if (!may_move_rows()) return -1;
   retrieve_lookups();
+  // Initial values may be calculated by scripts, after which the store may have ended or have other rows.
   const std::shared_ptr<Rows> rows = rows_;
   const RowSlot slot = make_row();
   if (has_initial_formulas()) calculate_initial_values(slot);
@@ -199,6 +214,7 @@ int32_t Store::insert_row(int32_t before) {
   return row;
 }
 
+// The quick way of delete_row(), where no script hears of it.
 bool Store::delete_plainly(int32_t row) {
   if (!attached_ || rows_->held() || !rows_->has(Buffer::primary, row)) return false;
   const bool announces = row == current_row_ || current_id_ != announced_id_;
@@ -226,15 +242,17 @@ bool Store::discard_rows(int32_t first, int32_t last, Buffer buffer) {
   return true;
 }
 
-// `before` counts the rows as they were. The current row moves along.
+// Moves rows to another place or buffer of this store. `before` counts the rows as they were. If the current row is
+// among them, it stays the current one, with its pending text.
 void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to) {
   if (from == to && before > first) before = std::max(first, before - (last - first + 1));
   const int32_t current = current_id_;
   const int32_t announced = announced_id_;
   std::optional<std::u16string> pending = pending_;
   const std::vector<RowSlot> slots = rows_->take(from, first, last);
-  for (const RowSlot slot : slots)
-    if (from == Buffer::deleted || to == Buffer::deleted) rows_->touch(slot);
+  if (from == Buffer::deleted || to == Buffer::deleted) {
+    for (const RowSlot slot : slots) rows_->touch(slot);
+  }
   rows_->put(to, before, slots);
   const int32_t row = row_of_id(current);
   if (!row) return;
@@ -244,8 +262,10 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
 }
 
 bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, int32_t before, Buffer to, bool move) {
-  const bool leaves = move && from == Buffer::primary && (target.rows_ != rows_ || to == Buffer::filtered);
-  if (leaves && !accept_if([&](int32_t row) { return row >= first && row <= last; })) return false;
+  const bool disappears = target.rows_ != rows_ || to == Buffer::filtered;
+  if (move && from == Buffer::primary && disappears) {
+    if (!accept_if([&](int32_t row) { return row >= first && row <= last; })) return false;
+  }
   if (!rows_->has(from, first) || !rows_->has(from, last) || first > last)
     return fail(u"there are no rows %d to %d", first, last);
   if (before < 0 || to > Buffer::filtered) return fail(u"there is no place %d", before);
@@ -259,11 +279,13 @@ bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, i
     std::vector<RowSlot> copies;
     std::u16string buffer;
     for (int32_t row = first; row <= last; ++row) {
-      copies.push_back(other.make(Status::new_changed));
+      const RowSlot copy = other.make(Status::new_changed);
+      copies.push_back(copy);
       for (int index = 0; const Field& column : target.definition_->columns()) {
         Value value = rows_->get(rows_->slot(from, row), index);
-        if (column.type == type_decimal) fit(value, column, buffer);
-        other.fill(copies.back(), index++, value);
+        if (column.type == type_decimal) fit(value, column, buffer);  // the target may have fewer places
+        other.fill(copy, index, value);
+        ++index;
       }
     }
     other.put(to, before, copies);
@@ -285,9 +307,9 @@ bool Store::reset() {
 
 bool Store::select_row(int32_t row, bool on) {
   if (row && !rows_->has(Buffer::primary, row)) return fail(u"there is no row %d", row);
-  const int32_t first = row ? row : 1;
+  const int32_t first = row ? row : 1;  // 0 stands for all rows
   const int32_t last = row ? row : row_count();
-  for (int32_t one = first; one <= last; ++one) rows_->select(rows_->slot(Buffer::primary, one), on);
+  for (int32_t each = first; each <= last; ++each) rows_->select(rows_->slot(Buffer::primary, each), on);
   rows_->tell({Change::selection, row, 1});
   return true;
 }
@@ -318,6 +340,7 @@ std::optional<int32_t> Store::height_of(int32_t row) const {
 
 // ---- Sharing
 
+// Begins with these rows as if they had just arrived: no row is the current one before follow_current_row() finds one.
 void Store::use_rows(std::shared_ptr<Rows> rows) {
   rows_ = std::move(rows);
   forget_names();
@@ -334,8 +357,9 @@ void Store::leave_rows() {
   std::vector<RowsUser*>& users = rows_->users;
   const bool owner = !users.empty() && users.front() == this;
   std::erase(users, static_cast<RowsUser*>(this));
-  if (owner)
-    for (RowsUser* other : std::exchange(users, {})) other->sharing_ends();
+  if (!owner) return;
+  const std::vector<RowsUser*> others = std::exchange(users, {});
+  for (RowsUser* other : others) other->sharing_ends();
 }
 
 void Store::sharing_ends() { use_rows(std::make_shared<Rows>(definition_->column_types())); }
@@ -352,6 +376,7 @@ bool Store::share_with(Store& other) {
   return true;
 }
 
+// The owner keeps the rows, and the others lose them. Anybody else leaves with no rows.
 bool Store::stop_sharing() {
   if (rows_->users.size() == 1) return true;
   if (!may_move_rows()) return false;

@@ -33,7 +33,8 @@ struct SqlStatus {
   Buffer buffer = Buffer::primary;
   int32_t row = 0;  // that failed, or whose statement is being previewed
   std::u16string preview;
-  bool previewing = false, cancelled = false;
+  bool previewing = false;  // statements are shown to a script instead of sent
+  bool cancelled = false;
 };
 
 // A name as it is written, to be found again: its length with its first and last four characters. That is all there is
@@ -47,11 +48,13 @@ struct Spelling {
   }
   bool operator==(const Spelling&) const = default;
   static constexpr size_t hashes = 128;  // so that few columns share one
+  // Multiplying mixes all bits into the highest ones, of which seven are the hash.
   size_t hash() const { return (first + last) * 0x9E3779B97F4A7C15 >> 57; }
-  bool is_all() const { return size <= 8; }
+  bool is_all() const { return size <= 8; }  // there are no characters between first and last
 
   size_t size = 0;
-  uint64_t first = 0, last = 0;
+  uint64_t first = 0;  // up to four characters from the beginning,
+  uint64_t last = 0;   // and as many up to the end
 
  private:
   template <class Part>
@@ -70,7 +73,8 @@ struct TermHead {
   int column = 0;
   Op op = Op::equal;
   uint16_t type = type_void;
-  bool is_alternative = false, opens = false;  // behind an `or` within parentheses; behind the opening one
+  bool is_alternative = false;  // behind an `or` within parentheses
+  bool opens = false;           // behind the opening parenthesis
 };
 constexpr size_t most_plain_terms = 6;
 
@@ -237,6 +241,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
 
  private:
   friend class Calculator;
+  // What a column looks up: a store of its own, and the rows in it by the values that stand in the column.
   struct Lookup {
     std::u16string from;
     StorePtr store;  // null: its definition can't be had
@@ -286,22 +291,25 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   const Named& search_column(Text name) const;
   void forget_names() const;
   std::array<TermHead, most_plain_terms> term_heads_;  // of the last one that `find` got
+  // The last condition that stood behind plain terms, compiled; null: it can't be had for itself.
   struct OtherCondition {
     std::u16string text;
     std::shared_ptr<const Expression> condition;
   };
-  OtherCondition other_condition_;  // what stood behind them
+  OtherCondition other_condition_;
   std::shared_ptr<const Expression> other_condition(Text);
   std::shared_ptr<Rows> rows_;
   bool attached_ = true;
   std::u16string error_;
-  uint64_t version_ = 1, data_version_ = 1;
+  uint64_t version_ = 1;
+  uint64_t data_version_ = 1;
   Kept last_item_;
   std::unordered_map<int32_t, int32_t> heights_;  // by row id
   uint64_t heights_of_ = 0;                       // the rows, as a sender, that these ids belong to
 
   static constexpr int32_t gone = -1;
-  int32_t current_row_ = 0, current_id_ = 0;
+  int32_t current_row_ = 0;
+  int32_t current_id_ = 0;
   int32_t announced_id_ = 0;  // what scripts know of the current row; `gone`, since ids begin anew
   int current_column_ = 0;
   std::optional<std::u16string> pending_;
@@ -321,7 +329,8 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   ColumnsRead group_columns_;
   int formatting_ = 0;  // formats can need themselves by way of shown()
 
-  std::unique_ptr<Pages> pages_, letters_;
+  std::unique_ptr<Pages> pages_;
+  std::unique_ptr<Pages> letters_;  // a document's
 };
 
 }  // namespace kx::ravelin

@@ -8,18 +8,20 @@ namespace kx::ravelin {
 // ---- Totals
 
 void Total::take(const Value& value, int64_t count) {
-  const bool first = !count_;
+  const bool is_first = !count_;
   count_ += count;
   if (op_ == Op::count) return;
   if (chooses()) {
-    if (!first) {
+    if (!is_first) {
       const int order = compare(value, best_);
       const bool is_better = op_ == Op::lowest ? order < 0 : order > 0;
       if (!is_better) return;
     }
     best_ = value;
-  } else if (first || !is_null(sum_)) {
-    if (first || is_null(value)) sum_ = value;
+  } else if (is_first) {
+    sum_ = value;
+  } else if (!is_null(sum_)) {  // null: it has overflowed
+    if (is_null(value)) sum_ = value;
     else sum_ = calculate(Op::add, type_, sum_, value);
   }
 }
@@ -28,6 +30,7 @@ void Total::add(const Value& value) {
   if (!is_null(value)) take(value, 1);
 }
 
+// As if each value of the other total had been added.
 void Total::add(const Total& other) {
   if (other.count_) take(chooses() ? Value(other.best_) : other.sum_, other.count_);
 }
@@ -43,6 +46,7 @@ Value Total::result() const {
 
 namespace {
 
+// What a row adds to a total. Without an operand, rows are counted.
 Value share_of(Calculator& calculator, const Expression& e, int32_t row) {
   if (e.operands.empty()) return int64_t(1);
   const Expression& share = e.operands[0];
@@ -53,12 +57,15 @@ Value share_of(Calculator& calculator, const Expression& e, int32_t row) {
 
 }  // namespace
 
+// The first row of each page; null when the library for pages is missing.
 std::shared_ptr<const std::vector<int32_t>> Calculator::page_starts() {
   Pages* const pages = store_.pages();
   if (!pages) return nullptr;
-  auto starts = std::make_shared<std::vector<int32_t>>();  // a page without rows begins where the next one does
-  for (int32_t row = 1; row <= rows_->count(Buffer::primary); ++row)
-    starts->resize(std::max(starts->size(), size_t(std::max(pages->page_of(row), 1))), row);
+  auto starts = std::make_shared<std::vector<int32_t>>();
+  for (int32_t row = 1; row <= rows_->count(Buffer::primary); ++row) {
+    const size_t page = size_t(std::max(pages->page_of(row), 1));
+    if (page > starts->size()) starts->resize(page, row);  // a page without rows begins where the next one does
+  }
   return starts;
 }
 
@@ -68,7 +75,7 @@ static bool adds_exactly(const Expression& e) {
   return (e.op == Op::sum || e.op == Op::average) && (is_whole(e.type) || e.type == type_decimal);
 }
 
-// Whether the items of its own row decide what it gives, and nothing else.
+// Whether the expression's value depends on the items of its row, and on nothing else.
 static bool is_of_row(const Definition& definition, const Expression& e) {
   if (e.op == Op::formula) return is_of_row(definition, *definition.field(e.index).formula);
   const auto lies_in = [&e](Op first, Op last) { return e.op >= first && e.op <= last; };
@@ -78,6 +85,7 @@ static bool is_of_row(const Definition& definition, const Expression& e) {
   return std::ranges::all_of(e.operands, [&](const Expression& operand) { return is_of_row(definition, operand); });
 }
 
+// After the change of an item, only the total of its stretch has to be made anew. False: all sums have to.
 bool Sums::outlives(const Change& change) {
   if (change.kind != Change::item || !change.row || stretches.empty()) return false;
   const size_t changed = size_t((change.row - 1) / stretch);
@@ -85,12 +93,13 @@ bool Sums::outlives(const Change& change) {
   return true;
 }
 
+// `running` gets what each row's total comes to so far.
 Total Calculator::total_of_rows(const Expression& e, int32_t first, int32_t last, Column* running) {
   Total total(e);
   Calculator inner(store_);
   const int32_t rows = rows_->count(Buffer::primary);
   for (int32_t row = first; row <= last; ++row) {
-    if (row <= rows - 8) prefetch(e, rows_->slot(Buffer::primary, row + 8));
+    if (row <= rows - 8) prefetch(e, rows_->slot(Buffer::primary, row + 8));  // memory answers by the time of that row
     total.add(share_of(inner, e, row));
     if (running) running->set(RowSlot(row - 1), total.result());
   }
@@ -109,6 +118,8 @@ void Calculator::renew_stretches(const Expression& e, Sums& sums) {
   sums.values.tidy();
 }
 
+// The sums of all groups, or of all rows if they are running, as they are known or made anew. Null when they can't be
+// had.
 std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   const auto known = store_.sums_.find(e.serial);
   const bool is_known = known != store_.sums_.end();
@@ -120,11 +131,11 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
     return known->second;
   }
   const uint64_t version = store_.data_version();
-  auto sums = std::make_shared<Sums>(
-      Sums{e.index == per_page ? page_starts() : store_.group_starts(e.index), Column(e.type), {}});
-  if (!sums->starts) return nullptr;
+  const auto first_rows = e.index == per_page ? page_starts() : store_.group_starts(e.index);
+  if (!first_rows) return nullptr;
+  auto sums = std::make_shared<Sums>(Sums{first_rows, Column(e.type), {}});
   sums->columns.add(*definition_, e);
-  const std::vector<int32_t>& starts = *sums->starts;
+  const std::vector<int32_t>& starts = *first_rows;
   const int32_t rows = rows_->count(Buffer::primary);
   const bool is_running = e.op == Op::running;
   sums->values.reserve(RowSlot(is_running ? size_t(rows) : starts.size()));
@@ -140,7 +151,9 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
       if (!is_running) sums->values.set(RowSlot(group), total.result());
     }
   }
-  // Those of conditions that were only searched for once would pile up.
+
+  // They are remembered unless they are wrong already. Sums of conditions that were searched for only once would pile
+  // up.
   if (store_.sums_.size() > 1000) store_.sums_.clear();
   if (e.index == per_page && store_.pages() && store_.pages()->is_counting()) return sums;
   if (version == store_.data_version() && !store_.stopped()) {
@@ -150,32 +163,35 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   return sums;
 }
 
-// For a page's header, what runs counts a row again that has begun before: so `running(amount) - amount` is always what
-// earlier pages have, also where no row begins.
+// The value of a sum at the row in hand: that of its group or page, or what has run up so far.
 Value Calculator::sum(const Expression& e) {
   Total total(e);
   if (subset && e.index == 0 && store_.definition_ == definition_) {
     Calculator inner(store_);
     for (const int32_t row : *subset) total.add(share_of(inner, e, row));
-  } else if (rows_->count(Buffer::primary)) {
-    const std::shared_ptr<const Sums> sums = all_sums(e);
-    if (!sums) return {};
-    const std::vector<int32_t>& starts = *sums->starts;
-    ptrdiff_t index = std::ranges::upper_bound(starts, at_.row) - starts.begin() - 1;
-    if (e.op == Op::running) index = at_.row - 1;
-    else if (e.index == 0) index = 0;
-    else if (e.index == per_page && page_of_sums) index = page_of_sums - 1;
-    if (index < 0) return {};
-    const bool again = e.op == Op::running && begun_before;
-    if (!again && (e.op == Op::running || size_t(index) < starts.size()))
-      return keep_value(sums->values.get(RowSlot(index)));
-    if (again) {
-      Calculator inner(store_);
-      total.add(sums->values.get(RowSlot(index)));
-      total.add(share_of(inner, e, at_.row));
-    }
+    return keep_value(total.result());
   }
-  return keep_value(total.result());
+  if (!rows_->count(Buffer::primary)) return keep_value(total.result());
+
+  const std::shared_ptr<const Sums> sums = all_sums(e);
+  if (!sums) return {};
+  const std::vector<int32_t>& starts = *sums->starts;
+  const bool is_running = e.op == Op::running;
+  ptrdiff_t index = 0;  // among the sums
+  if (is_running) index = at_.row - 1;
+  else if (e.index == per_page && page_of_sums) index = page_of_sums - 1;
+  else if (e.index != 0) index = std::ranges::upper_bound(starts, at_.row) - starts.begin() - 1;
+  if (index < 0) return {};
+  if (is_running && begun_before) {
+    // For a page's header, a row that has begun before is counted again: so `running(amount) - amount` is always what
+    // earlier pages have, also where no row begins.
+    Calculator inner(store_);
+    total.add(sums->values.get(RowSlot(index)));
+    total.add(share_of(inner, e, at_.row));
+    return keep_value(total.result());
+  }
+  const bool has_sum = is_running || size_t(index) < starts.size();
+  return keep_value(has_sum ? sums->values.get(RowSlot(index)) : total.result());
 }
 
 }  // namespace kx::ravelin

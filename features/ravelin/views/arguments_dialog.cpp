@@ -13,7 +13,7 @@ constexpr Text definition_text =
     u"COLUMN(name=kind label=Type width=110 taborder=0) COLUMN(name=value label=Value width=200))";
 constexpr int value_column = 3;
 
-// Tells of the first value that doesn't fit its argument, and goes there.
+// Whether all values fit their arguments. Tells the person of the first one that doesn't, and goes there.
 bool values_fit(Viewer& viewer, Store& store, const std::vector<AskedArgument>& arguments) {
   if (!store.accept_text()) return false;
   for (int32_t row = 1; const AskedArgument& argument : arguments) {
@@ -46,10 +46,11 @@ extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgumen
   const Layout layout(s, store->hold_definition());
   const int32_t rows = store->row_count();
   const int32_t shown = std::clamp(rows, 3, 12);
+  const int32_t bar = rows > shown ? ui::Scroller::thickness : 0;
+  constexpr int32_t border = 4;
   const auto dialog = std::make_shared<ui::Dialog>(u"Specify Retrieval Arguments");
   dialog->add_row({}, viewer,
-                  {layout.width + 4 + (rows > shown ? ui::Scroller::thickness : 0),
-                   layout.header.height + shown * layout.detail.height + 4});
+                  {layout.width + border + bar, layout.header.height + shown * layout.detail.height + border});
   dialog->may_finish = [&](int32_t) { return values_fit(*viewer, *store, arguments); };
   // Tab goes through the rows before the dialog takes it on to the buttons.
   const auto watcher = ui::desktop().watch_input([&](ui::Widget& target, const Message& m) {
@@ -60,7 +61,10 @@ extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgumen
     return true;
   });
   const bool accepted = dialog->run({u"OK", u"Cancel"}) == 0;
-  for (int32_t row = 1; AskedArgument & argument : arguments) argument.text = store->shown(row++, value_column);
+  for (int32_t row = 1; AskedArgument & argument : arguments) {
+    argument.text = store->shown(row, value_column);
+    ++row;
+  }
   store->detach();
   viewer->replaced(nullptr);
   return accepted;

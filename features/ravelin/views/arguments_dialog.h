@@ -11,11 +11,11 @@ struct ObThis;
 struct AskedArgument {
   std::u16string name;
   std::u16string type;
-  std::u16string text;  // the answer
-  std::function<bool(const std::u16string&)> valid;
+  std::u16string text;                               // the answer
+  std::function<bool(const std::u16string&)> valid;  // whether a text can be the answer
 };
 
-// False when it is cancelled.
+// Fills in the answers. False when the dialog is cancelled.
 using AskForArguments = bool(ObThis*, std::vector<AskedArgument>&);
 inline constexpr const char16_t* arguments_dialog_library = u"libkxravelin_view.so";
 inline constexpr const char* arguments_dialog_function = "kx_ravelin_ask_for_arguments";

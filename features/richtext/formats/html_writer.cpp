@@ -6,7 +6,7 @@
 namespace kx::richtext {
 namespace {
 
-// A line break within a paragraph becomes a tag.
+// A text in which no character is taken for a part of a tag. A line break within a paragraph becomes a tag itself.
 std::u16string escaped(Text text) {
   std::u16string out;
   for (const char16_t c : text) {
@@ -17,6 +17,7 @@ std::u16string escaped(Text text) {
   return out;
 }
 
+// Three bytes become four characters of 6 bits each; "=" stands for those that the last bytes don't fill.
 std::u16string base64(std::string_view bytes) {
   constexpr char16_t digits[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
   std::u16string out;
@@ -24,16 +25,21 @@ std::u16string base64(std::string_view bytes) {
     const size_t count = std::min<size_t>(3, bytes.size() - i);
     uint32_t bits = 0;
     for (size_t k = 0; k < count; ++k) bits |= uint32_t(uint8_t(bytes[i + k])) << (16 - 8 * k);
-    for (size_t k = 0; k < 4; ++k) out += k <= count ? digits[bits >> (18 - 6 * k) & 63] : u'=';
+    for (size_t k = 0; k < 4; ++k) {
+      const uint32_t digit = bits >> (18 - 6 * k) & 63;
+      out += k <= count ? digits[digit] : u'=';
+    }
   }
   return out;
 }
 
 std::u16string styled(std::u16string inside, const Style& style) {
-  constexpr Text tags[] = {u"b", u"u", u"sub", u"sup", u"i", u"s"};
+  constexpr Text tags[] = {u"b", u"u", u"sub", u"sup", u"i", u"s"};  // in the order of Emphasis
   for (uint8_t mark = bold; mark <= strikeout; ++mark)
     if (style.has(Emphasis(mark))) inside = format_text(u"<%s>%s</%s>", tags[mark], inside, tags[mark]);
-  std::u16string face = style.face;  // which must not get out of its quotes
+
+  // The name of the face must not end its quotes.
+  std::u16string face = style.face;
   std::erase_if(face, [](char16_t c) { return c == u'\'' || c == u'\\' || c == line_break; });
   return format_text(u"<span style=\"font-family:'%s';font-size:%gpt;color:#%02x%02x%02x\">%s</span>", escaped(face),
                      style.half_points / 2., style.color.red, style.color.green, style.color.blue, inside);
@@ -45,7 +51,7 @@ std::u16string picture_html(const Object& picture) {
                      base64(picture.file));
 }
 
-// A point has 20 twips.
+// Lengths are written in points, of 20 twips each. A single line is 1.2 times as high as its letters.
 std::u16string paragraph_html(const Paragraph& paragraph, const Values& values) {
   constexpr Text alignments[] = {u"left", u"center", u"right"};
   const Format& f = paragraph.format;

@@ -18,6 +18,7 @@ constexpr size_t most_paragraphs = 1'000'000;
 constexpr size_t most_value_units = 16 << 20;                  // of all fields, as shown
 constexpr int64_t most_pixels = 2 * draw::Image::most_pixels;  // of all pictures together
 
+// The value beside a word in a table, or null.
 template <class Value, size_t count>
 const Value* look_up(const std::pair<std::string_view, Value> (&table)[count], std::string_view word) {
   const auto found = std::ranges::find(table, word, &std::pair<std::string_view, Value>::first);
@@ -46,11 +47,12 @@ constexpr std::pair<std::string_view, int32_t PageSetup::*> margins[] = {{"margl
                                                                          {"margr", &PageSetup::right},
                                                                          {"margb", &PageSetup::bottom}};
 
+// Groups that hold no text of the document, or nothing that we could show.
 constexpr std::string_view skipped_groups[] = {
     "nonshppict", "stylesheet", "info",    "object",  "footnote", "listtable", "listoverridetable", "xe",
     "tc",         "shp",        "headerl", "headerf", "footerl",  "footerf",   "nonesttables",      "pn"};
 
-// 0: the document's.
+// The code page of a font's character set; 0 when the font has the document's.
 int code_page_of(int32_t charset) {
   constexpr std::pair<int32_t, int> pages[] = {{0, 1252},   {77, 10000}, {128, 932},  {129, 949},  {134, 936},
                                                {136, 950},  {161, 1253}, {162, 1254}, {163, 1258}, {177, 1255},
@@ -60,19 +62,20 @@ int code_page_of(int32_t charset) {
   return 0;
 }
 
-// Empty for other fields than ours.
+// The name of the field that an instruction stands for: "Name" for MERGEFIELD Name. Empty for kinds that we don't have.
 std::u16string field_name(Text instruction) {
   instruction = trimmed(instruction);
   const Text kind = instruction.substr(0, instruction.find_first_of(u" \\"));
   if (same_name(kind, u"PAGE")) return std::u16string(page_field);
   if (same_name(kind, u"NUMPAGES")) return std::u16string(pages_field);
   if (!same_name(kind, u"MERGEFIELD")) return {};
-  const Text name = trimmed(instruction.substr(kind.size()));
-  const bool is_quoted = name.starts_with(u'"');
-  const Text plain = is_quoted ? name.substr(1, name.find(u'"', 1) - 1) : name.substr(0, name.find(u' '));
-  return std::u16string(plain.substr(0, longest_name));
+  Text name = trimmed(instruction.substr(kind.size()));
+  if (name.starts_with(u'"')) name = name.substr(1, name.find(u'"', 1) - 1);
+  else name = name.substr(0, name.find(u' '));
+  return std::u16string(name.substr(0, longest_name));
 }
 
+// Carries out one token after the other. The innermost group says what a word or a text means at its place.
 class Reader {
  public:
   Reader(Extent extent, const PageSetup& page) : extent_(extent) { document_.page = page; }
@@ -81,13 +84,14 @@ class Reader {
  private:
   // What a group is read for.
   enum class Target : uint8_t { text, skipped, fonts, colors, instruction, value, picture };
+  // What holds between two braces. A group begins with all that holds around it.
   struct Group {
     Target target = Target::text;
     Band band = detail;
     Style style;
     Format format;
     std::optional<int32_t> font;  // none: the document's
-    int32_t substitutes = 1;      // characters behind \u for readers that don't know it
+    int32_t substitutes = 1;      // how many characters behind \u are for readers that don't know that word
     int32_t line = 0;             // of \sl, in 240ths if it is a multiple, else in twips
     int32_t gap_above = 0;
     draw::TabAlign next_tab = {};  // of the \tx that follows
@@ -99,20 +103,22 @@ class Reader {
   };
   struct Font {
     std::u16string name;
-    int code_page = 0;
-    bool named = false;
+    int code_page = 0;   // 0: the document's
+    bool named = false;  // the name is complete; what follows are other names for it
   };
+  // A field while it is read: {\field{\*\fldinst INSTRUCTION}{\fldrslt VALUE}}.
   struct Field {
     std::u16string instruction, value;
     std::optional<Style> style;  // of its value
   };
   struct Picture {
     std::string file;
-    bool known = false;  // a kind that we read
-    int half = -1;       // the first digit of a byte
-    draw::Size goal;
+    bool known = false;          // a kind that we read
+    int half = -1;               // the first digit of a byte, until the second one comes
+    draw::Size goal;             // in twips; 0: the picture's own
     draw::Size scale{100, 100};  // per cent
   };
+  // The paragraphs of a band that are done, and the one that is being filled.
   struct Story {
     Paragraphs done;
     Paragraph open;
@@ -161,7 +167,7 @@ class Reader {
   bool starred_ = false;  // the last word was \*
 };
 
-// The document ends with the brace that closes its first group, whatever follows. One that lacks is damage.
+// The document ends with the brace that closes its first group, whatever follows. Without that brace it is damaged.
 Document Reader::read(std::string_view bytes) {
   if (bytes.starts_with("\xEF\xBB\xBF")) bytes.remove_prefix(3);
   bytes.remove_prefix(std::min(bytes.find_first_not_of(" \t\r\n"), bytes.size()));
@@ -170,7 +176,8 @@ Document Reader::read(std::string_view bytes) {
   groups_.push_back({.opens_band = true});
   while (!groups_.empty()) {
     const Token token = tokens.next();
-    if (token.kind != Token::bytes && token.kind != Token::escaped) {
+    const bool is_text = token.kind == Token::bytes || token.kind == Token::escaped;
+    if (!is_text) {
       flush_bytes();
       to_skip_ = 0;
     }
@@ -179,7 +186,9 @@ Document Reader::read(std::string_view bytes) {
       case Token::open:
         if (groups_.size() == deepest) throw BadRtf();
         groups_.push_back(group());
-        group().opens_field = group().opens_picture = group().opens_band = false;
+        group().opens_field = false;
+        group().opens_picture = false;
+        group().opens_band = false;
         break;
       case Token::close: close_group(); break;
       case Token::word: word(token.text, token.number); break;
@@ -195,6 +204,7 @@ Document Reader::read(std::string_view bytes) {
   return std::move(document_);
 }
 
+// How characters look here, with the name of their font.
 Style Reader::style() {
   Style now = group().style;
   const auto font = fonts_.find(group().font.value_or(usual_font_));
@@ -203,9 +213,10 @@ Style Reader::style() {
 }
 
 void Reader::close_group() {
+  const bool is_document = groups_.size() == 1;
   if (group().opens_picture) end_picture();
   if (group().opens_field) end_field();
-  if (group().opens_band) end_story(groups_.size() == 1 ? extent_ : Extent::file);
+  if (group().opens_band) end_story(is_document ? extent_ : Extent::file);
   groups_.pop_back();
   starred_ = false;
 }
@@ -216,6 +227,7 @@ void Reader::close_group() {
 void Reader::word(std::string_view name, std::optional<int32_t> number) {
   Group& g = group();
   if (g.target == Target::skipped) return;
+
   // Behind \* stands a word whose group is skipped by those who don't know it.
   const bool was_starred = starred_;
   starred_ = name == "*";
@@ -224,6 +236,8 @@ void Reader::word(std::string_view name, std::optional<int32_t> number) {
     return;
   }
   if (target_word(name)) return;
+
+  // \u8364 is a character by its number. A few more follow for old readers; \uc says how many.
   if (name == "uc") {
     g.substitutes = std::clamp(number.value_or(1), 0, 16);
     return;
@@ -234,14 +248,17 @@ void Reader::word(std::string_view name, std::optional<int32_t> number) {
     to_skip_ = size_t(g.substitutes);
     return;
   }
+
   if (g.target == Target::fonts || g.target == Target::colors) return table_word(name, value);
   if (g.target == Target::picture) return picture_word(name, value);
   if (const char16_t* const c = look_up(characters, name)) return add_text(Text(c, 1));
-  if (character_word(name, number) || paragraph_word(name, number) || end_word(name)) return;
+  if (character_word(name, number)) return;
+  if (paragraph_word(name, number)) return;
+  if (end_word(name)) return;
   document_word(name, value);
 }
 
-// Words that say what their group is for.
+// Words that say what their group is for. False for any other word.
 bool Reader::target_word(std::string_view name) {
   Group& g = group();
   const bool in_text = g.target == Target::text;
@@ -257,10 +274,12 @@ bool Reader::target_word(std::string_view name) {
   } else if (name == "footer" || name == "footerr") {
     open_band(footer);
   } else if (name == "pict") {
-    g.target = in_text ? Target::picture : Target::skipped;
     if (in_text) {
+      g.target = Target::picture;
       g.opens_picture = true;
       picture_ = {};
+    } else {
+      g.target = Target::skipped;
     }
   } else if (name == "field") {
     if (in_text && !g.opens_field) {
@@ -278,7 +297,7 @@ bool Reader::target_word(std::string_view name) {
   return true;
 }
 
-// Of several sections, the first one that has a header or footer counts.
+// The group is a header or footer. Of several sections, the first one that has such a band counts.
 void Reader::open_band(Band band) {
   Group& g = group();
   const bool is_in_body = g.target == Target::text && g.band == detail && !g.opens_band;
@@ -304,6 +323,7 @@ void Reader::table_word(std::string_view name, int32_t number) {
   if (fonts_.size() > most_table_entries) throw BadRtf();
 }
 
+// The kind and size of a picture.
 void Reader::picture_word(std::string_view name, int32_t number) {
   number = std::clamp(number, 0, longest_length);
   if (name == "pngblip" || name == "jpegblip") picture_.known = true;
@@ -381,7 +401,7 @@ bool Reader::paragraph_word(std::string_view name, std::optional<int32_t> number
   return true;
 }
 
-// Words that end a paragraph, or a row of a table, which is one for us.
+// Words that end a paragraph, or a row of a table, which becomes a paragraph. False for any other word.
 bool Reader::end_word(std::string_view name) {
   constexpr std::string_view ends[] = {"par", "row", "nestrow", "sect", "page"};
   if (std::ranges::count(ends, name) == 0) return false;
@@ -395,11 +415,13 @@ bool Reader::end_word(std::string_view name) {
   return true;
 }
 
-// The end of a row's last cell separates it from nothing.
+// Each cell of a table's row ends with a tab. That of the last cell separates it from nothing, and goes.
 void Reader::drop_last_tab() {
   Paragraph& open = paragraph();
   if (!open.text.ends_with(u'\t')) return;
   open.text.pop_back();
+
+  // Without the tab its run may be empty.
   Run& last = open.runs.back();
   --last.end;
   const size_t start = open.runs.size() > 1 ? open.runs.end()[-2].end : 0;
@@ -424,7 +446,7 @@ void Reader::document_word(std::string_view name, int32_t number) {
 
 // ---- Text
 
-// Bytes become text only at the next word, since a character may have several.
+// Takes bytes of the text. They are converted only at the next word, since a character may have several.
 void Reader::add_bytes(std::string_view bytes) {
   const size_t skipped = std::min(to_skip_, bytes.size());
   bytes.remove_prefix(skipped);
@@ -434,7 +456,9 @@ void Reader::add_bytes(std::string_view bytes) {
     bytes_ += bytes;
     return;
   }
-  for (const char c : bytes) {  // two digits for each byte of the picture's file
+
+  // Two digits for each byte of the picture's file.
+  for (const char c : bytes) {
     const int digit = hex_digit(c);
     if (digit < 0) continue;
     if (picture_.half < 0) {
@@ -446,11 +470,12 @@ void Reader::add_bytes(std::string_view bytes) {
   }
 }
 
-// The text of the bytes that have come since the last word, in the code page of their font.
+// Converts the bytes that have come since the last word, from the code page of their font.
 void Reader::flush_bytes() {
   if (bytes_.empty()) return;
-  const bool in_table = group().target == Target::fonts;
-  const auto font = fonts_.find(in_table ? defined_font_ : group().font.value_or(usual_font_));
+  int32_t number = group().font.value_or(usual_font_);
+  if (group().target == Target::fonts) number = defined_font_;
+  const auto font = fonts_.find(number);
   const bool has_own_page = font != fonts_.end() && font->second.code_page != 0;
   const int page = has_own_page ? font->second.code_page : code_page_;
   const bool is_ascii = std::ranges::all_of(bytes_, [](char c) { return uint8_t(c) < 0x80; });
@@ -458,6 +483,7 @@ void Reader::flush_bytes() {
   bytes_.clear();
 }
 
+// Puts a text where the group wants it.
 void Reader::add_text(Text text) {
   constexpr size_t longest_instruction = 1024;
   switch (group().target) {
@@ -479,7 +505,7 @@ void Reader::add_text(Text text) {
       break;
     }
     case Target::fonts: add_font_name(text); break;
-    case Target::colors:
+    case Target::colors:  // each ends with a semicolon
       for (auto left = std::ranges::count(text, u';'); left > 0; --left) {
         colors_.push_back(color_);
         color_ = {};
@@ -501,7 +527,7 @@ void Reader::add_font_name(Text text) {
 
 // ---- Ends
 
-// Its format is the one that holds at its end.
+// Ends the open paragraph, whose format is the one that holds here, at its end.
 void Reader::end_paragraph() {
   const Group& g = group();
   Paragraph made = std::exchange(paragraph(), {});
@@ -511,13 +537,16 @@ void Reader::end_paragraph() {
   made.format.first = std::max(made.format.first, -made.format.left);
   made.end_style = style();
   if (g.line) {
-    // A line in twips becomes a multiple of the usual one, which has 1.2 times the font's size.
+    // The distance of lines becomes a percentage. One in twips is compared with the usual distance, which is 1.2 times
+    // the font's size: 12 twips for each half point.
     const int32_t single = g.is_multiple ? 240 : 12 * made.style_at(0).half_points;
     const int32_t spacing = (std::abs(g.line) * 100 + single / 2) / single;
     made.format.spacing = std::clamp(spacing, g.is_multiple ? 50 : 100, 1000);
   }
+
+  // A gap above goes to the paragraph before, since ours have only one below.
   std::vector<ParagraphRef>& done = stories_[g.band].done;
-  if (g.gap_above && !done.empty()) {  // paragraphs have only a gap below them
+  if (g.gap_above && !done.empty()) {
     Paragraph above = *done.back();
     above.format.gap = std::min(above.format.gap + g.gap_above, longest_length);
     done.back() = share(std::move(above));
@@ -526,6 +555,7 @@ void Reader::end_paragraph() {
   if (done.size() > most_paragraphs) throw BadRtf();
 }
 
+// Hands the paragraphs of a band to the document.
 void Reader::end_story(Extent extent) {
   Story& story = stories_[group().band];
   const bool has_open = story.open.size() > 0 || story.done.empty();
@@ -534,20 +564,23 @@ void Reader::end_story(Extent extent) {
   story = {};
 }
 
-// A field that isn't ours leaves the text that it showed.
+// Puts a field into the text, if it is of a kind that we have. Others have left the text that they show.
 void Reader::end_field() {
   const Field field = std::move(fields_.back());
   fields_.pop_back();
   const std::u16string name = field_name(field.instruction);
   if (name.empty()) return;
   paragraph().append(make_field(name), field.style.value_or(style()));
+
+  // All fields of a name have one value, the first that was shown. Numbers of pages aren't kept, and a field that shows
+  // its own name has none.
   std::u16string& value = document_.values[name];
   const bool is_counted = name == page_field || name == pages_field;
-  const bool shows_its_name = same_name(field.value, u'«' + name + u'»');  // as an empty one does
+  const bool shows_its_name = same_name(field.value, u'«' + name + u'»');
   if (value.empty() && !is_counted && !shows_its_name) value = field.value;
 }
 
-// Kinds that we don't read are left out; a broken picture is damage.
+// Puts a picture into the text. Kinds that we don't read are left out; a broken picture is damage.
 void Reader::end_picture() {
   Picture read = std::exchange(picture_, {});
   if (!read.known) return;
@@ -555,6 +588,8 @@ void Reader::end_picture() {
   const draw::ImageRef image = draw::Image::decode(file, std::min(pixels_left_, draw::Image::most_pixels));
   if (!image) throw BadRtf();
   pixels_left_ -= int64_t(image->size().width) * image->size().height * int64_t(image->frames());
+
+  // The size that the file asks for, in twips, else the picture's own; both may be scaled.
   Object picture = *make_picture(image, std::move(read.file));
   const auto side = [](int32_t goal, int32_t own, int32_t scale) {
     return std::clamp((goal ? goal : own) * scale / 100, 1, longest_length);
@@ -589,7 +624,7 @@ std::optional<Document> read_rtf(Text text, Extent extent, const PageSetup& page
   if (text.starts_with(u'\uFEFF')) text.remove_prefix(1);
   for (const char16_t c : text) {
     if (c < 0x80) bytes += char(c);
-    else bytes += "{\\uc0\\u" + std::to_string(c) + "}";
+    else bytes += "{\\uc0\\u" + std::to_string(c) + "}";  // by its number, and nothing for old readers
   }
   return read_rtf(bytes, extent, page);
 }

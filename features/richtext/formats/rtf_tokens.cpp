@@ -16,6 +16,7 @@ int hex_digit(char c) {
   return -1;
 }
 
+// Cuts so many bytes off the front. Every length is checked here.
 std::string_view Tokens::take(size_t count) {
   if (count > rest_.size()) throw BadRtf();
   const std::string_view taken = rest_.substr(0, count);
@@ -23,6 +24,7 @@ std::string_view Tokens::take(size_t count) {
   return taken;
 }
 
+// Lines of the file end anywhere, and mean nothing.
 Token Tokens::next() {
   rest_.remove_prefix(std::min(rest_.find_first_not_of("\r\n"), rest_.size()));
   if (rest_.empty()) return {};
@@ -33,10 +35,11 @@ Token Tokens::next() {
   }
   const char sign = take(1)[0];
   if (sign == '\\') return after_backslash();
-  return {sign == '{' ? Token::open : Token::close};
+  if (sign == '{') return {Token::open};
+  return {Token::close};
 }
 
-// A word with its number and the blank that ends it, a character, or a sign with a meaning.
+// Behind a backslash stands a word with its number and the blank that ends it, a character, or a sign with a meaning.
 Token Tokens::after_backslash() {
   const auto end = std::ranges::find_if_not(rest_, is_letter);
   const std::string_view word = take(size_t(end - rest_.begin()));
@@ -46,10 +49,13 @@ Token Tokens::after_backslash() {
     if (word == "bin") return {Token::binary, take(size_t(value.value_or(0)))};
     return {Token::word, word, value};
   }
+
   const std::string_view sign = take(1);
   if (sign == "\r" || sign == "\n") return {Token::word, "par"};
   if (sign == "\\" || sign == "{" || sign == "}") return {Token::escaped, {}, sign[0]};
   if (sign != "'") return {Token::word, sign};
+
+  // \'E4: a byte in two digits
   const std::string_view digits = take(2);
   const int high = hex_digit(digits[0]);
   const int low = hex_digit(digits[1]);
@@ -57,7 +63,7 @@ Token Tokens::after_backslash() {
   return {Token::escaped, {}, high << 4 | low};
 }
 
-// One that is too large becomes the largest.
+// The number that may stand behind a word. If it is too large, it becomes the largest.
 std::optional<int32_t> Tokens::number() {
   const bool negative = rest_.size() > 1 && rest_[0] == '-' && is_digit(rest_[1]);
   if (negative) take(1);

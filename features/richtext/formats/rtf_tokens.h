@@ -6,11 +6,12 @@
 
 namespace kx::richtext {
 
-struct BadRtf {};  // thrown by those who read it
+struct BadRtf {};  // thrown by whoever finds damage, or a limit passed
 
+// A piece of RTF: the braces of a group, a word such as \fs20, or text.
 struct Token {
-  // `bytes` stand in the file as they are, `escaped` is one that was written with a backslash. A sign such as \* is a
-  // word of one character.
+  // `bytes` stand in the file as they are; `escaped` is a byte that was written with a backslash; `binary` is what
+  // follows \bin. A sign such as \* is a word of one character.
   enum Kind : uint8_t { end, open, close, word, bytes, escaped, binary } kind = end;
   std::string_view text;
   std::optional<int32_t> number;  // behind a word, or the escaped byte

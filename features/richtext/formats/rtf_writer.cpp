@@ -6,6 +6,7 @@
 namespace kx::richtext {
 namespace {
 
+// Writes a document piece by piece, and collects the fonts and colours that it uses.
 class Writer {
  public:
   explicit Writer(const Document& document) : document_(document) {}
@@ -32,7 +33,7 @@ class Writer {
   std::vector<draw::Color> colors_;
 };
 
-// The index of an entry, which is added if it isn't there.
+// The index of an entry in a table, which gets it if it isn't there.
 template <class T>
 int64_t number_in(std::vector<T>& table, const T& entry) {
   const auto at = std::ranges::find(table, entry) - table.begin();
@@ -70,6 +71,7 @@ void Writer::style(const Style& style) {
   out_ += ' ';
 }
 
+// How a paragraph is laid out. What \pard sets anyway needn't be said.
 void Writer::format(const Format& format) {
   constexpr const char* alignments[] = {"\\pard\\ql", "\\pard\\qc", "\\pard\\qr"};
   out_ += alignments[int(format.align)];
@@ -77,7 +79,7 @@ void Writer::format(const Format& format) {
   if (format.left) word("li", format.left);
   if (format.right) word("ri", format.right);
   if (format.gap) word("sa", format.gap);
-  if (format.spacing != 100) {
+  if (format.spacing != 100) {  // a line has 240 units, whatever its height
     word("sl", (format.spacing * 240 + 50) / 100);
     word("slmult", 1);
   }
@@ -89,7 +91,8 @@ void Writer::format(const Format& format) {
   if (format.new_page) out_ += "\\pagebb";
 }
 
-// An empty field shows its name, since other programs hide the paragraph of one that has nothing.
+// A field, and what it shows in other programs. An empty field shows its name there, since some programs hide the
+// paragraph of a field that has nothing.
 void Writer::field(const Object& field, const Style& look) {
   const bool has_blank = field.name.find(u' ') != Text::npos;
   std::u16string instruction = u"MERGEFIELD " + (has_blank ? u'"' + field.name + u'"' : field.name);
@@ -111,6 +114,7 @@ void Writer::field(const Object& field, const Style& look) {
   out_ += "}}";
 }
 
+// A picture's size, and its file in hexadecimal digits.
 void Writer::picture(const Object& picture) {
   out_ += picture.is_jpeg() ? "{\\pict\\jpegblip" : "{\\pict\\pngblip";
   word("picw", picture.image->size().width);
@@ -126,7 +130,8 @@ void Writer::picture(const Object& picture) {
   out_ += '}';
 }
 
-// Raised text must have a group of its own: LibreOffice takes it for the number of a footnote until that group ends.
+// The paragraphs of a band. Each run is a group: LibreOffice takes raised text for the number of a footnote until its
+// group ends.
 void Writer::story(const Paragraphs& all, Extent extent) {
   for (const ParagraphRef& paragraph : all) {
     format(paragraph->format);
@@ -141,7 +146,8 @@ void Writer::story(const Paragraphs& all, Extent extent) {
       else picture(*run.object);
       out_ += '}';
     });
-    if (extent == Extent::file || &paragraph != &all.back()) out_ += "\\par\r\n";
+    const bool is_last = &paragraph == &all.back();
+    if (extent == Extent::file || !is_last) out_ += "\\par\r\n";
   }
 }
 

@@ -17,8 +17,9 @@ void Flow::set_room(const Room& room) {
   hidden_ = std::min(hidden_, shape(top_)->height() - 1);
 }
 
+// A letter is about half as wide as its font is high, and a line a little higher than that.
 int32_t Flow::guess(const Paragraph& paragraph) const {
-  const double em = paragraph.end_style.half_points * 96. / 144;
+  const double em = paragraph.end_style.half_points * 96. / 144;  // the font's height in pixels
   const double lines = room_.wraps ? double(paragraph.size()) * em * .47 / std::max(room_.width, 1) : 0;
   const double height = (int64_t(lines) + 1) * (em * 1.15 + .5) * paragraph.format.spacing / 100;
   return int32_t(std::min(height + pixels(paragraph.format.gap), 1e8));
@@ -31,12 +32,14 @@ void Flow::set_height(size_t paragraph, int32_t height) {
   if (paragraph < summed_) sum_ += growth;
 }
 
-// Paragraphs were replaced. The sum and the top move along when they lie behind them, and go back when they lie within.
+// Paragraphs were replaced by others.
 void Flow::spliced(size_t first, size_t removed, size_t added) {
   for (size_t i = first; i < first + removed; ++i) set_height(i, 0);
   const auto at = heights_.begin() + ptrdiff_t(first);
   if (added > removed) heights_.insert(at, added - removed, 0);
   else heights_.erase(at, at + ptrdiff_t(removed - added));
+
+  // The sum ends behind them, where it moves along, or within, where it goes back. So does the window's top below.
   if (summed_ > first && summed_ >= first + removed) summed_ += added - removed;
   else if (summed_ > first) summed_ = first;
   for (size_t i = first; i < first + added; ++i) set_height(i, guess(*paragraphs()[i]));
@@ -48,7 +51,7 @@ void Flow::spliced(size_t first, size_t removed, size_t added) {
     top_ = first;
     hidden_ = 0;
   }
-  if (added == heights_.size()) width_ = 0;
+  if (added == heights_.size()) width_ = 0;  // everything is new
 }
 
 ShapeRef Flow::shape(size_t paragraph) {
@@ -81,6 +84,7 @@ std::optional<Flow::Line> Flow::line_numbered(size_t number) {
 
 size_t Flow::line_count() { return number_of({heights_.size(), 0}); }
 
+// The line so many lines further on or back, or the last or first one.
 Flow::Line Flow::moved(Line line, int64_t by) {
   const auto count = [&] { return int64_t(shape(line.paragraph)->line_count()); };
   int64_t index = int64_t(line.index) + by;
@@ -122,7 +126,7 @@ void Flow::scroll_to(Line line) {
   hidden_ = shape(top_)->line_bounds(line.index).y;
 }
 
-// Measures only the paragraphs that it passes.
+// Measures only the paragraphs that are passed.
 void Flow::scroll_by(int32_t pixels) {
   hidden_ += pixels;
   while (hidden_ < 0 && top_ > 0) {
@@ -136,7 +140,7 @@ void Flow::scroll_by(int32_t pixels) {
   hidden_ = std::max(hidden_, 0);
 }
 
-// Goes by the heights as they are known or guessed.
+// Goes by the heights as they are known or guessed, so that a long text needn't be laid out.
 void Flow::jump_to(int32_t position) {
   top_ = 0;
   while (top_ + 1 < heights_.size() && position >= heights_[top_]) {
@@ -170,11 +174,13 @@ std::optional<int32_t> Flow::y_of(size_t paragraph, int32_t window_height) {
   return {};
 }
 
+// Scrolls only if the place is out of sight: to the top of the window, or to its end if the place lies below.
 void Flow::reveal(Place place, int32_t window_height) {
   const draw::Rect caret = shape(place.paragraph)->caret_at(place.offset);
   const std::optional<int32_t> y = y_of(place.paragraph, window_height);
   const bool is_above = y ? *y + caret.y < 0 : place.paragraph < top_;
-  const bool is_shown = y && !is_above && *y + caret.bottom() <= window_height;
+  const bool is_below = !y || *y + caret.bottom() > window_height;
+  const bool is_shown = !is_above && !is_below;
   if (is_shown) return;
   top_ = place.paragraph;
   hidden_ = caret.y;

@@ -11,17 +11,17 @@ class Flow {
 
   const Room& room() const { return room_; }
   void set_room(const Room&);
-  void spliced(size_t first, size_t removed, size_t added);
+  void spliced(size_t first, size_t removed, size_t added);  // paragraphs of the document were replaced
   ShapeRef shape(size_t paragraph);
 
-  // ---- Lines, from 0. These lay out all that is in front.
+  // ---- Lines, counted from 0. To count them, all text in front is laid out.
 
   struct Line {
     size_t paragraph = 0;
     size_t index = 0;  // within the paragraph
   };
   Line line_at(Place place) { return {place.paragraph, shape(place.paragraph)->line_of(place.offset)}; }
-  Range range_of(Line);  // without its end
+  Range range_of(Line);  // without the line break at the end
   size_t number_of(Line);
   std::optional<Line> line_numbered(size_t);
   size_t line_count();
@@ -38,15 +38,16 @@ class Flow {
   void jump_to(int32_t position);
   void fill(int32_t window_height);  // scrolls back until no room is left below the end, and lays out what shows
   void reveal(Place, int32_t window_height);
-  std::optional<int32_t> y_of(size_t paragraph, int32_t window_height);  // if some of it shows
+  std::optional<int32_t> y_of(size_t paragraph, int32_t window_height);  // nothing while all of it is out of sight
 
+  // A paragraph that shows in the window.
   struct Seen {
     size_t paragraph;
     ShapeRef shape;
     int32_t y;
   };
   std::vector<Seen> seen(int32_t window_height);
-  Seen seen_at(int32_t y);  // the nearest, also outside the window
+  Seen seen_at(int32_t y);  // the nearest paragraph, also outside the window
 
  private:
   const Paragraphs& paragraphs() const { return document_.bands[band_]; }
@@ -56,11 +57,11 @@ class Flow {
   const Document& document_;
   const Band band_;
   Room room_;
-  std::vector<int32_t> heights_;
-  int64_t height_ = 0;
+  std::vector<int32_t> heights_;  // of all paragraphs, measured or guessed
+  int64_t height_ = 0;            // their sum
   int32_t width_ = 0;
   size_t top_ = 0;      // the paragraph at the window's top
-  int32_t hidden_ = 0;  // how much of it lies above
+  int32_t hidden_ = 0;  // how much of that paragraph lies above the window
   size_t summed_ = 0;   // the first so many paragraphs have the height `sum_`
   int64_t sum_ = 0;
 };

@@ -46,7 +46,8 @@ int32_t Pages::band_height(const Document& document, Band band, Numbers numbers)
   return height;
 }
 
-// A paragraph that doesn't begin on this page is laid out anew for the next one, whose number it may show.
+// Distributes the lines over pages. A paragraph that doesn't begin on this page is laid out anew for the next one,
+// whose number it may show.
 void Pages::break_pages(const Document& document, int32_t expected_count) {
   Room inside = room();
   inside.height = body_.height * 9 / 10;  // a picture's line also has room below the baseline
@@ -59,6 +60,7 @@ void Pages::break_pages(const Document& document, int32_t expected_count) {
       pages_.emplace_back();
       y = 0;
     };
+
     ShapeRef shape = shape_here();
     const bool fits = y + shape->line_bounds(0).height <= body_.height;
     if (y > 0 && (paragraph.format.new_page || !fits)) {
@@ -68,7 +70,8 @@ void Pages::break_pages(const Document& document, int32_t expected_count) {
     for (size_t line = 0; line < shape->line_count(); ++line) {
       const draw::Rect bounds = shape->line_bounds(line);
       if (y > 0 && y + bounds.height > body_.height) turn_page();
-      if (line == 0 || pages_.back().empty()) pages_.back().push_back({index, shape, line, line, y - bounds.y});
+      const bool begins_piece = line == 0 || pages_.back().empty();
+      if (begins_piece) pages_.back().push_back({index, shape, line, line, y - bounds.y});
       ++pages_.back().back().end;
       y += bounds.height;
     }
@@ -76,7 +79,7 @@ void Pages::break_pages(const Document& document, int32_t expected_count) {
   }
 }
 
-// The last page that begins before the place, or there.
+// A place is on the last page that begins before it, or there.
 int32_t Pages::page_of(Place place) const {
   const auto begins_before = [&](const std::vector<Piece>& page) {
     return Place{page[0].paragraph, page[0].shape->line_start(page[0].first)} <= place;

@@ -16,11 +16,13 @@ class Pages {
   void paint(draw::Canvas&, int32_t page, const Document&) const;
 
  private:
+  // What a page has of a paragraph.
   struct Piece {
     size_t paragraph;
     ShapeRef shape;
-    size_t first, end;  // lines
-    int32_t y;          // where the paragraph's top would be
+    size_t first;  // the first line, and the one behind the last
+    size_t end;
+    int32_t y;  // where the paragraph's top would be
   };
   Room room() const;
   int32_t band_height(const Document&, Band, Numbers) const;

@@ -10,7 +10,7 @@ using draw::Canvas, draw::Point, draw::Rect;
 
 namespace {
 
-constexpr int32_t usual_tab = 48;
+constexpr int32_t usual_tab = 48;  // half an inch, in pixels
 constexpr int32_t least_width = 24;
 constexpr draw::Color sign_color = draw::Color::hex(0x5B8FD9);
 constexpr draw::Color frame_color = draw::Color::hex(0x8B929C);
@@ -53,8 +53,9 @@ draw::TextRun text_run(const Style& style) {
   return run;
 }
 
-// Behind the paragraph's own there is one every half inch; the layout repeats the last distance. Amounts with two
-// places end at a decimal stop, and so stand below those at a right one; others keep their point below theirs.
+// The stops of a paragraph in pixels. Behind its own stops there is one every half inch; two are enough, since the
+// layout repeats the last distance. At a decimal stop, amounts with two places end, and so stand below those at a right
+// stop; amounts with more or fewer places have their point below the others'.
 std::vector<int32_t> tab_stops(const Format& format, int32_t origin, const draw::Font& font) {
   Format all = format;
   if (format.first < 0) all.add_tab_stop({format.left});
@@ -63,8 +64,8 @@ std::vector<int32_t> tab_stops(const Format& format, int32_t origin, const draw:
   int32_t last = 0;
   for (const auto& [at, align] : all.tab_stops) {
     last = pixels(at) - origin;
-    const bool decimal = align == draw::TabAlign::decimal;
-    const int32_t places = decimal ? width_of(u".00") - width_of(u".") / 2 : 0;  // its middle stands at the stop
+    int32_t places = 0;
+    if (align == draw::TabAlign::decimal) places = width_of(u".00") - width_of(u".") / 2;  // from the point's middle
     stops.push_back(draw::tab_stop(last - places, align));
   }
   const int32_t next = (std::max(last, 0) + origin) / usual_tab + 1;
@@ -74,14 +75,15 @@ std::vector<int32_t> tab_stops(const Format& format, int32_t origin, const draw:
 
 // A field shows more or fewer characters than it has in the text, so each object keeps its place in both.
 ShapeRef make_shape(const Paragraph& paragraph, const Room& room, const Values& values, Numbers numbers) {
-  const Format& format = paragraph.format;
   // Indents that leave no room give way.
+  const Format& format = paragraph.format;
   const int32_t most = std::max(room.width - least_width, 0);
   int32_t x = std::clamp(pixels(format.left + std::min(format.first, 0)), 0, room.wraps ? most : INT32_MAX);
   const int32_t width = std::max(room.width - x - pixels(format.right), least_width);
   const int32_t first = pixels(format.first);
   const int32_t reach = room.wraps ? width - least_width : INT32_MAX;
 
+  // What is shown, run by run.
   std::u16string shown;
   std::vector<Shape::Spot> spots;
   std::vector<draw::TextRun> runs;
@@ -165,14 +167,16 @@ bool Shape::ends_with_break(size_t line) const {
   return next > 0 && shown[next - 1] == line_break;
 }
 
+// Behind a field at the very end of the paragraph, an offset can't be found by its position if the field shows nothing.
 size_t Shape::line_end(size_t line) const {
   if (line + 1 == line_count()) {
     const bool ends_with_object = !spots.empty() && spots.back().end == shown.size();
     if (ends_with_object) return spots.back().offset + 1;
     return offset_of(shown.size(), true);
   }
-  const size_t next = layout.lines()[line + 1].start;
-  return offset_of(ends_with_break(line) ? next - 1 : next, true);
+  size_t end = layout.lines()[line + 1].start;
+  if (ends_with_break(line)) --end;
+  return offset_of(end, true);
 }
 
 size_t Shape::last_caret(size_t line) const {
@@ -210,10 +214,12 @@ std::optional<size_t> Shape::object_at(Point at) const {
 }
 
 size_t Shape::step(size_t offset, int direction, bool by_word) const {
+  // A field or picture is passed at once.
   const bool back = direction < 0;
   const size_t passed = back ? offset - 1 : offset;
   const bool passes_object = std::ranges::binary_search(spots, passed, {}, &Spot::offset);
   if (passes_object) return back ? passed : passed + 1;
+
   const size_t position = shown_position(offset);
   const size_t next = by_word ? layout.word_edge(position, direction) : layout.next_character(position, direction);
   if (next == position) return offset;
@@ -273,6 +279,7 @@ void Shape::paint_signs(Canvas& canvas, Point at, size_t index, const Ink& ink) 
     canvas.label(text, {at.x + left, at.y + line.baseline - ascent, 2 * ascent, 2 * ascent}, plain, sign_color,
                  {.vertical = draw::VerticalAlign::top, .for_paper = true});
   };
+
   for (size_t i = line.start; i < line.end; ++i) {
     if (shown[i] == u' ' && ink.spaces)
       canvas.fill({at.x + layout.caret_at(i).x + ascent / 8, y - 1, 2, 2}, sign_color);

@@ -15,6 +15,7 @@ struct Room {
   bool operator==(const Room&) const = default;
 };
 
+// What the fields for page numbers show.
 struct Numbers {
   int32_t page = 0;  // 0: there are no pages
   int32_t pages = 0;
@@ -29,10 +30,14 @@ struct Ink {
   bool frames = false;  // in place of pictures
 };
 
+// The paragraph's text and what is shown differ in length: a field is one character of the text, and shows its value.
+// "Offset" is always a place in the text, "position" one in what is shown.
 struct Shape {
-  // A field shows more or fewer characters than the one that it is.
+  // Where a field or picture is.
   struct Spot {
-    size_t offset, start, end;  // in the paragraph; in what is shown
+    size_t offset;
+    size_t start;  // this and the end are positions
+    size_t end;
     ObjectRef object;
     draw::Size size;  // of a picture
   };
@@ -41,8 +46,8 @@ struct Shape {
   std::u16string shown;
   std::vector<Spot> spots;
   draw::TextLayout layout;
-  int32_t x = 0;  // of the layout
-  draw::Font font;
+  int32_t x = 0;    // where the layout begins
+  draw::Font font;  // of an empty paragraph
   int32_t gap = 0;  // below the lines
 
   int32_t height() const { return layout.size().height + gap; }
@@ -50,7 +55,7 @@ struct Shape {
   size_t line_count() const { return layout.lines().size(); }
   draw::Rect line_bounds(size_t line) const { return layout.lines()[line].bounds.moved(x, 0); }
 
-  // Offsets are those of the paragraph. A field belongs to the line in which it begins.
+  // A field belongs to the line in which it begins.
   size_t line_of(size_t offset) const { return layout.line_of(shown_position(offset)); }
   size_t line_start(size_t line) const { return offset_of(layout.lines()[line].start, true); }
   size_t line_end(size_t line) const;    // in front of a line break
@@ -69,13 +74,13 @@ struct Shape {
   size_t shown_position(size_t offset) const;
   size_t offset_of(size_t position, bool round_up) const;
   std::vector<draw::Rect> places_of(const Spot&) const;
-  bool ends_with_break(size_t line) const;  // of any but the last
+  bool ends_with_break(size_t line) const;  // not for the last line
   void paint_objects(draw::Canvas&, draw::Point, size_t first, size_t end, const Ink&) const;
   void paint_signs(draw::Canvas&, draw::Point, size_t line, const Ink&) const;
 };
 using ShapeRef = std::shared_ptr<const Shape>;
 
-// The one that the paragraph has kept, if it still holds.
+// Lays the paragraph out, unless the layout that it has kept still holds.
 ShapeRef shape_of(const Paragraph&, const Room&, const Values&, Numbers = {});
 draw::Font font_of(const Style&);
 

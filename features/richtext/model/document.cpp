@@ -8,7 +8,8 @@
 namespace kx::richtext {
 
 void Style::set(Emphasis mark, bool on) {
-  if (on && (mark == subscript || mark == superscript)) marks &= uint8_t(~(1 << subscript | 1 << superscript));
+  const bool moves_line = mark == subscript || mark == superscript;
+  if (on && moves_line) marks &= uint8_t(~(1 << subscript | 1 << superscript));
   const auto bit = uint8_t(1 << mark);
   if (on) marks |= bit;
   else marks &= uint8_t(~bit);
@@ -29,10 +30,13 @@ ObjectRef make_picture(draw::ImageRef image, std::string file) {
   const auto picture = std::make_shared<Object>();
   picture->image = image;
   picture->file = std::move(file);
-  if (!picture->is_jpeg() && !picture->file.starts_with("\x89PNG")) {
+  const bool is_png = picture->file.starts_with("\x89PNG");
+  if (!is_png && !picture->is_jpeg()) {
     const std::vector<uint8_t> png = image->png();
     picture->file.assign(png.begin(), png.end());
   }
+
+  // A huge picture is made smaller, until its longer side is as long as a length may be.
   const auto [width, height] = image->size();
   const double scale = std::min<double>(twips_per_pixel, double(longest_length) / std::max(width, height));
   picture->size = {std::max(int32_t(width * scale), 1), std::max(int32_t(height * scale), 1)};
@@ -61,7 +65,7 @@ const Style& Paragraph::style_at(size_t offset) const {
   return run ? run->style : end_style;
 }
 
-// Control characters are left out, and so is the one that stands for objects.
+// Control characters are left out, and so is the character that stands for objects.
 void Paragraph::append(Text more, const Style& style) {
   const size_t before = size();
   for (const char16_t c : more) {
@@ -93,7 +97,7 @@ ParagraphRef share(Paragraph paragraph) {
   return std::make_shared<const Paragraph>(std::move(paragraph));
 }
 
-// ---- Several
+// ---- Several paragraphs
 
 Document::Document() { bands.fill({share({})}); }
 
@@ -117,7 +121,8 @@ Paragraphs slice(const Paragraphs& all, Range range) {
       continue;
     }
     Paragraph cut{.format = all[i]->format, .end_style = all[i]->style_at(from)};
-    cut.format.new_page &= from == 0 && to > 0;
+    const bool has_start = from == 0 && to > 0;
+    if (!has_start) cut.format.new_page = false;
     cut.append(*all[i], from, to);
     part.push_back(share(std::move(cut)));
   }
@@ -160,7 +165,7 @@ std::u16string plain_text(const Paragraphs& all, Range range, const Values& valu
   return plain;
 }
 
-// ---- Searching
+// ---- Searching. The loops go on or back; in front of paragraph 0, --i gives a huge number, which ends them, too.
 
 std::optional<Place> find_field(const Paragraphs& all, Place from, bool forward, Text name) {
   for (size_t i = from.paragraph; i < all.size(); forward ? ++i : --i) {
@@ -179,8 +184,11 @@ std::optional<Place> find_field(const Paragraphs& all, Place from, bool forward,
 
 // Beyond ASCII everything counts as a letter, except for the signs of Latin-1 and the blocks of punctuation.
 static bool is_word_character(char16_t c) {
-  const char16_t small = c | 0x20;
-  if (c < 0x80) return is_digit(c) || (small >= u'a' && small <= u'z') || c == u'_';
+  if (c < 0x80) {
+    const char16_t small = c | 0x20;
+    const bool is_letter = small >= u'a' && small <= u'z';
+    return is_letter || is_digit(c) || c == u'_';
+  }
   if (c < 0xC0 || c == object_character) return false;
   const bool is_punctuation = (c >= 0x2000 && c < 0x2C00) || (c >= 0x3000 && c < 0x3040);
   return !is_punctuation;

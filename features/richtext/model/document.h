@@ -29,11 +29,12 @@ constexpr int32_t mils_of_twips(int32_t twips) { return (twips * 100 + (twips < 
 enum Band : uint8_t { detail, header, footer };
 enum Emphasis : uint8_t { bold, underline, subscript, superscript, italic, strikeout };
 
+// How characters look.
 struct Style {
   std::u16string face = u"Arial";
   int32_t half_points = 20;
   draw::Color color;
-  uint8_t marks = 0;
+  uint8_t marks = 0;  // a bit for each Emphasis
 
   bool has(Emphasis mark) const { return marks >> mark & 1; }
   void set(Emphasis, bool on);  // raised and lowered exclude each other
@@ -60,8 +61,9 @@ inline bool counts_pages(Text field) { return same_name(field, page_field) || sa
 using Values = std::unordered_map<std::u16string, std::u16string, NameHash, NameEqual>;  // of fields, by their names
 Text value_of(const Values&, Text name);
 
+// A part of a paragraph that looks the same throughout, or a single field or picture.
 struct Run {
-  size_t end = 0;  // it begins where the one before ends
+  size_t end = 0;  // a run begins where the one before ends
   Style style;
   ObjectRef object;
 };
@@ -72,10 +74,11 @@ struct TabStop {
   bool operator==(const TabStop&) const = default;
 };
 
+// How a paragraph is laid out.
 struct Format {
   draw::Align align = draw::Align::left;
   int32_t spacing = 100;  // per cent of a line
-  int32_t first = 0;      // counts from `left`
+  int32_t first = 0;      // the indent of the first line, from that of the others
   int32_t left = 0;
   int32_t right = 0;
   int32_t gap = 0;                 // below the paragraph
@@ -92,7 +95,7 @@ struct Paragraph {
   std::u16string text;
   std::vector<Run> runs;
   Format format;
-  Style end_style;                                             // how high it is while empty, and what is typed there
+  Style end_style;                                             // of what is typed at the end, also while it is empty
   mutable std::array<std::shared_ptr<const Shape>, 2> shapes;  // as last laid out for a window, and for paper
 
   size_t size() const { return text.size(); }
@@ -128,6 +131,7 @@ struct Range {
   bool operator==(const Range&) const = default;
 };
 
+// The paper and its margins.
 struct PageSetup {
   std::optional<draw::Size> paper;  // none: the printer's
   int32_t left = 1440;
@@ -136,6 +140,7 @@ struct PageSetup {
   int32_t bottom = 1440;
 };
 
+// A text with its header and footer. A new one has an empty paragraph in each.
 struct Document {
   Document();
   std::array<Paragraphs, 3> bands;
@@ -158,6 +163,7 @@ std::u16string plain_text(const Paragraphs&, Range, const Values&);
 // The first field behind, or the last one before, a place; without a name, any.
 std::optional<Place> find_field(const Paragraphs&, Place from, bool forward, Text name = {});
 
+// What people look for in a text.
 struct Search {
   std::u16string text;
   bool forward = true;

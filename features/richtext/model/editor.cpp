@@ -7,7 +7,7 @@
 namespace kx::richtext {
 
 void Editor::load(Document document) {
-  std::swap(document_, document);
+  std::swap(document_, document);  // `document` is the old one from here on
   for (const Band band : {detail, header, footer})
     spliced(band, 0, document.bands[band].size(), document_.bands[band].size());
   undo_.clear();
@@ -37,6 +37,7 @@ void Editor::set_value(Text name, Text value, bool is_edit) {
 
 // ---- The selection
 
+// Places that don't exist become the nearest that do.
 void Editor::select(Place anchor, Place caret) {
   // No end lies between the halves of a surrogate pair; a selection grows to have both.
   const auto valid = [&](Place at, bool is_end) {
@@ -74,9 +75,12 @@ Editor::Step Editor::splice(Band band, size_t first, size_t count, Paragraphs ma
   Paragraphs& all = document_.bands[band];
   const auto at = all.begin() + ptrdiff_t(first);
   Step step{band, first, made.size(), Paragraphs(at, at + ptrdiff_t(count)), anchor_, caret_};
+
+  // Makes as much room as the new paragraphs need.
   if (made.size() > count) all.insert(at, made.size() - count, nullptr);
   else all.erase(at, at + ptrdiff_t(count - made.size()));
   std::ranges::move(made, all.begin() + ptrdiff_t(first));
+
   spliced(band, first, count, step.count);
   modified = true;
   typing_ = false;
@@ -93,10 +97,13 @@ void Editor::replace(const Paragraphs& part) {
   const Paragraph& tail = *paragraphs()[to.paragraph];
   Paragraphs made = part;
 
+  // The first paragraph begins with the old text in front of the selection.
   Paragraph first{.format = from.offset > 0 ? head.format : part[0]->format, .end_style = part[0]->end_style};
-  first.format.new_page |= head.format.new_page;
+  if (head.format.new_page) first.format.new_page = true;
   first.append(head, 0, from.offset);
   first.append(*part[0], 0, part[0]->size());
+
+  // The last one, which may be the same, goes on with the old text behind the selection.
   Paragraph last = part.size() == 1 ? first : *part.back();
   const Place end{from.paragraph + part.size() - 1, last.size()};
   const bool keeps_head = part.size() == 1 && from.offset > 0;
@@ -113,12 +120,14 @@ void Editor::replace(const Paragraphs& part) {
   select(end, end);
 }
 
-// Values outlive their fields, for undo. A field that comes takes such a value only from one that is still there.
+// Whether a field of this name stays when the selection is replaced. Values outlive their fields, for undo; a new field
+// takes such a value only if another field still shows it.
 bool Editor::has_unselected_field(Text name) const {
   for (const Band band : {detail, header, footer}) {
     const Range replaced = band == band_ ? selection() : Range();
     const Paragraphs& all = document_.bands[band];
-    if (find_field(all, replaced.from, false, name) || find_field(all, replaced.to, true, name)) return true;
+    if (find_field(all, replaced.from, /*forward=*/false, name)) return true;
+    if (find_field(all, replaced.to, /*forward=*/true, name)) return true;
   }
   return false;
 }
@@ -127,10 +136,13 @@ bool Editor::has_unselected_field(Text name) const {
 void Editor::insert(const Document& other) {
   const bool was_blank = std::ranges::all_of(document_.bands, is_blank);
   const uint64_t before = edits_;
+
+  // Fields that are here already keep their values.
   for (const auto& [name, value] : other.values) {
     const bool has_own = has_unselected_field(name) && !value_of(document_.values, name).empty();
-    if (!has_own) set_value(name, value, false);
+    if (!has_own) set_value(name, value, /*is_edit=*/false);
   }
+
   const bool in_body = band_ == detail;
   if (was_blank && in_body) set_page(other.page);
   for (const Band band : {header, footer}) {
@@ -148,13 +160,13 @@ void Editor::insert(const Document& other) {
 void Editor::insert(Text plain) { replace(paragraphs_of(plain, style(), format())); }
 
 void Editor::insert(ObjectRef object) {
-  if (object->is_field() && !has_unselected_field(object->name)) set_value(object->name, {}, false);
+  if (object->is_field() && !has_unselected_field(object->name)) set_value(object->name, {}, /*is_edit=*/false);
   Paragraph part{.format = format()};
   part.append(std::move(object), style());
   replace({share(std::move(part))});
 }
 
-// A letter joins the step before it while both belong to the same word.
+// Letters of one word are one step: the step of the word's first letters is put aside, and grows by the new one.
 void Editor::type(Text plain) {
   const bool joins = typing_ && !undo_.empty();
   std::optional<Step> word;
@@ -177,11 +189,12 @@ void Editor::type(Text plain) {
 Style Editor::style() const {
   if (next_style_) return *next_style_;
   const auto [from, to] = selection();
-  const bool is_behind_text = from == to && from.offset > 0;
-  return paragraphs()[from.paragraph]->style_at(is_behind_text ? from.offset - 1 : from.offset);
+  size_t offset = from.offset;
+  if (from == to && offset > 0) --offset;  // what is typed looks like the text in front of it
+  return paragraphs()[from.paragraph]->style_at(offset);
 }
 
-// Without a selection, it holds for what is typed next.
+// Without a selection, the change holds for what is typed next.
 void Editor::change_style(const std::function<void(Style&)>& change) {
   const auto changed = [&](Style style) {
     change(style);
@@ -192,6 +205,8 @@ void Editor::change_style(const std::function<void(Style&)>& change) {
     next_style_ = changed(style());
     return;
   }
+
+  // In each paragraph, the runs between `start` and `end` change, and the text around them stays.
   Paragraphs made;
   for (size_t i = from.paragraph; i <= to.paragraph; ++i) {
     const Paragraph& old = *paragraphs()[i];
@@ -211,7 +226,7 @@ void Editor::change_style(const std::function<void(Style&)>& change) {
 // A selection that stops at the start of a paragraph has nothing of it.
 void Editor::change_format(const std::function<void(Format&)>& change) {
   const auto [from, to] = selection();
-  size_t end = to.paragraph;
+  size_t end = to.paragraph;  // behind the last paragraph that changes
   if (to.offset > 0 || to.paragraph == from.paragraph) ++end;
   const size_t count = end - from.paragraph;
   Paragraphs made;
@@ -250,7 +265,7 @@ bool Editor::revert(std::deque<Step>& from, std::deque<Step>& to) {
     more = step.joined;
     to.push_back(splice(step.band, step.first, step.count, std::move(step.old)));
     to.back().joined = !is_first;
-    if (is_first && !more) band_ = step.band;
+    if (is_first && !more) band_ = step.band;  // joined steps belong to several bands
     if (step.band == band_) select(step.anchor, step.caret);
     is_first = false;
   }

@@ -32,17 +32,17 @@ class Editor {
   void select(Range range) { select(range.from, range.to); }
   void enter(Band);  // another one than the present has its caret at the start
   std::u16string selected_text() const { return plain_text(paragraphs(), selection(), document_.values); }
-  const Object* selected_object() const;  // if the selection is just that
+  const Object* selected_object() const;  // null unless the selection is just a field or picture
 
   // ---- Changing the selection
 
   void replace(const Paragraphs&);
-  void insert(const Document&);  // its header and footer come along where there are none
+  void insert(const Document&);  // with its header and footer, where this text has none
   void insert(Text plain);
   void insert(ObjectRef);
   void type(Text plain);  // undo takes back a word at once
 
-  // Of the first selected character; without a selection, of what is typed next.
+  // The style of the first selected character; without a selection, of what is typed next.
   Style style() const;
   const Format& format() const { return paragraphs()[selection().from.paragraph]->format; }
   void change_style(const std::function<void(Style&)>&);
@@ -57,16 +57,19 @@ class Editor {
   bool redo() { return revert(redo_, undo_); }
 
  protected:
+  // Paragraphs were replaced by others.
   virtual void spliced(Band, size_t /*first*/, size_t /*removed*/, size_t /*added*/) {}
 
  private:
-  // What puts `old` back in the place of `count` paragraphs.
+  // A step that can be taken back: `old` then goes in the place of `count` paragraphs.
   struct Step {
     Band band;
-    size_t first, count;
+    size_t first;
+    size_t count;
     Paragraphs old;
-    Place anchor, caret;
-    bool joined = false;  // it goes with the step below it
+    Place anchor;  // this and the caret as they were before
+    Place caret;
+    bool joined = false;  // taken back together with the step below
   };
   Step splice(Band, size_t first, size_t count, Paragraphs);
   bool has_unselected_field(Text name) const;
@@ -75,10 +78,12 @@ class Editor {
 
   Document document_;
   Band band_ = detail;
-  Place anchor_, caret_;
+  Place anchor_;  // where the selection was begun; its other end is the caret
+  Place caret_;
   std::optional<Style> next_style_;  // chosen for what is typed next
   bool typing_ = false;              // the last step was typed, and the caret hasn't moved
-  std::deque<Step> undo_, redo_;
+  std::deque<Step> undo_;
+  std::deque<Step> redo_;
   int32_t undo_depth_ = 0;
   uint64_t revision_ = 1;
   uint64_t edits_ = 0;

@@ -19,12 +19,12 @@ bool RichRecord::begin() {
   return true;
 }
 
-// Enter is the default button's, if there is one, and Tab leads on; neither then reaches an event.
+// Keys that lead to other controls don't reach the text or an event: Tab, and Enter if there is a default button.
 int32_t RichRecord::procedure(const Message& m) {
   if (view().take_errand(m)) return 0;
   const bool is_enter = m.wparam == ui::key_enter;
   switch (m.message) {
-    case WM_KILLFOCUS:
+    case WM_KILLFOCUS:  // people have finished editing
       if (told_edits_ == content().edits()) break;
       forget_edits();
       widget->command(was_modified);

@@ -5,9 +5,10 @@
 
 namespace kx::richtext {
 
+// What the runtime has for a richtextedit that is shown.
 class RichRecord : public CtlData {
  public:
-  // Told by the record; the other codes are the view's.
+  // What the record tells the control's events itself; the other codes are the view's.
   enum Code {
     file_exists = 4,
     print_header,
@@ -36,7 +37,8 @@ class RichRecord : public CtlData {
 
  private:
   uint64_t told_edits_ = 0;
-  bool enter_is_text_ = false;  // the one that is down, whatever scripts have done to the default button since
+  // Whether the Enter key that is down belongs to the text, whatever scripts have done to the default button since.
+  bool enter_is_text_ = false;
 };
 
 Ref<RichRecord> called_record(ObThis*);  // null unless the call is one of a richtextedit that is shown
@@ -73,12 +75,13 @@ class CalledText {
   std::shared_ptr<RichText> text_;
 };
 
-// As `method`.
+// Carries out a native as `method` does, on the text that it was called for.
 template <class Result, class Body>
 int32_t text_method(ObThis* s, const Body& body, Result absent = methods::failure<Result>()) {
   return methods::call<CalledText>(s, body, absent, &Body::operator());
 }
 
+// What most functions answer.
 constexpr int32_t status(bool done) { return done ? 1 : -1; }
 
 }  // namespace kx::richtext

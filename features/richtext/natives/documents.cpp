@@ -12,9 +12,9 @@ using namespace richtext;
 
 namespace {
 
-enum class Location : uint16_t { first, last, next, prior };
+enum class Location : uint16_t { first, last, next, prior };  // the enumeration `location`
 
-// The selected one, else that behind the caret, else that in front of it.
+// The selected field, else the one behind the caret, else the one in front of it.
 std::optional<Place> current_field(const RichText& t) {
   const auto [from, to] = t.selection();
   const size_t before = from == to ? from.offset - 1 : from.offset;
@@ -25,6 +25,7 @@ std::optional<Place> current_field(const RichText& t) {
   return {};
 }
 
+// The name of the field at a place, "" without one.
 std::u16string name_at(const RichText& t, std::optional<Place> field) {
   if (!field) return u"";
   return t.paragraphs()[field->paragraph]->object_at(field->offset)->name;
@@ -32,7 +33,7 @@ std::u16string name_at(const RichText& t, std::optional<Place> field) {
 
 void select_one(RichText& t, Place at) { t.select(at, {at.paragraph, at.offset + 1}); }
 
-// False when the event has answered something else than 0, or nothing may go on after it.
+// Runs an event that can refuse. False when it has answered something else than 0, or nothing may go on after it.
 bool allowed_by(RichRecord& c, int32_t code, std::optional<std::u16string> text, const PrintedPage& page = {}) {
   ui::Notice notice;
   notice.code = code;
@@ -44,7 +45,7 @@ bool allowed_by(RichRecord& c, int32_t code, std::optional<std::u16string> text,
   return !c.runtime->engine.pending_exception && !c.runtime->engine.halt_flag();
 }
 
-// False also when no page was in the range.
+// Prints the pages of a range such as "1-3,5". False also when there are none in it.
 bool print_text(RichRecord& c, const print::Settings& settings, Text pages, bool cancel_dialog) {
   RichText& t = c.content();
   const std::optional<print::PageRange> range = print::PageRange::read(pages);
@@ -52,13 +53,15 @@ bool print_text(RichRecord& c, const print::Settings& settings, Text pages, bool
   const std::u16string name = t.name.empty() ? u"Document" : t.name;
   const std::shared_ptr<print::Job> job = print::Job::to_printer(name, settings);
   if (!job) return false;
+
   printing::Progress progress(c.runtime, job, name, cancel_dialog);
   const auto before_page = [&](const PrintedPage& page) {
-    const int32_t expected = page.row ? 0 : page.count;  // of all rows nobody knows it
+    const int32_t expected = page.row ? 0 : page.count;  // with rows, nobody knows how many pages will come
     if (!progress.page(page.in_job, expected)) return false;
     return allowed_by(c, RichRecord::print_header, {}, page) && allowed_by(c, RichRecord::print_footer, {}, page);
   };
-  return t.print(*job, *range, before_page) && job->pages() > 0 && printing::close(c.runtime, *job);
+  if (!t.print(*job, *range, before_page) || job->pages() == 0) return false;
+  return printing::close(c.runtime, *job);
 }
 
 }  // namespace
@@ -67,8 +70,9 @@ bool print_text(RichRecord& c, const print::Settings& settings, Text pages, bool
 
 int32_t rtcInputFieldInsert(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t, Text name) {
-    const auto cannot_be_written = [](char16_t c) { return c < u' ' || c == u'"' || c == u'\\'; };
-    if (name.empty() || name.size() > longest_name || std::ranges::any_of(name, cannot_be_written)) return -1;
+    const auto cannot_be_written = [](char16_t c) { return c < u' ' || c == u'"' || c == u'\\'; };  // in RTF
+    if (name.empty() || name.size() > longest_name) return -1;
+    if (std::ranges::any_of(name, cannot_be_written)) return -1;
     t.insert(make_field(name));
     return 1;
   });
@@ -101,7 +105,7 @@ int32_t rtcInputFieldDeleteCurrent(ObThis* s, uint32_t) {
 
 int32_t rtcInputFieldLocate(ObThis* s, uint32_t) {
   return text_method<Text>(s, [](RichText& t, Location where, std::optional<Text> name) {
-    const Place starts[] = {{}, whole(t.paragraphs()).to, t.selection().to, t.selection().from};
+    const Place starts[] = {{}, whole(t.paragraphs()).to, t.selection().to, t.selection().from};  // for each Location
     const bool forward = where == Location::first || where == Location::next;
     const std::optional<Place> field =
         find_field(t.paragraphs(), starts[size_t(where) % 4], forward, name.value_or(u""));

@@ -12,6 +12,7 @@ namespace {
 
 enum class Indent : uint16_t { first, left, right };  // the enumeration `paragraphsetting`
 
+// Scripts count the characters of the plain text.
 std::u16string plain(const RichText& t, Range range) { return plain_text(t.paragraphs(), range, t.document().values); }
 int32_t length_of(const RichText& t, Range range) { return int32_t(plain(t, range).size()); }
 int32_t select_and_count(RichText& t, Range range) {
@@ -27,6 +28,7 @@ bool can_enter(const RichText& t, Band band) {
   const bool is_preview = view && view->previewing();
   return band <= footer && t.has_bands && !is_preview;
 }
+// Goes to a band, if one is given. False when that can't be entered.
 bool enter(RichText& t, std::optional<Band> band) {
   if (!band) return true;
   if (!can_enter(t, *band)) return false;
@@ -34,6 +36,7 @@ bool enter(RichText& t, std::optional<Band> band) {
   return true;
 }
 
+// A place as scripts know it; both numbers count from 1.
 struct LineAndColumn {
   int32_t line = 0;
   int32_t column = 0;
@@ -43,7 +46,8 @@ LineAndColumn numbers_of(RichText& t, Place place) {
   return {int32_t(t.flow().number_of(line)) + 1, int32_t(place.offset - t.flow().range_of(line).from.offset) + 1};
 }
 
-// In front of that character, or behind it. Beyond a line's last character lies its end, if it has one.
+// The place in front of a character, or behind it. Behind a line's last character lies the line break, if there is one,
+// and then the next line.
 std::optional<Place> place_of(RichText& t, LineAndColumn at, bool behind) {
   if (at.line <= 0 || at.column <= 0) return {};
   const std::optional<Flow::Line> line = t.flow().line_numbered(size_t(at.line - 1));
@@ -56,13 +60,18 @@ std::optional<Place> place_of(RichText& t, LineAndColumn at, bool behind) {
   return std::max(to, next_line);
 }
 
+// Selects the next match and answers its length, or 0.
 int32_t find_from(RichText& t, Place start) {
   const std::optional<Range> match = find_text(t.paragraphs(), start, t.search);
   if (!match) return 0;
   return select_and_count(t, *match);
 }
-int32_t find_next(RichText& t) { return find_from(t, t.search.forward ? t.selection().to : t.selection().from); }
+int32_t find_next(RichText& t) {
+  const auto [from, to] = t.selection();
+  return find_from(t, t.search.forward ? to : from);
+}
 
+// Commands of the clipboard are messages, which scripts can stop.
 int32_t send(ObThis* s, uint32_t message) {
   return text_method<int32_t>(s, [=](RichRecord& c) { return c.widget->send(message); });
 }
@@ -87,6 +96,8 @@ int32_t rtcSelectText(ObThis* s, uint32_t) {
         const Band before = t.band();
         const Range selected = t.selection();
         if (!enter(t, band)) return -1;
+
+        // Without an end, only the caret is placed. Start and end may be given in any order.
         const bool is_caret = l2 == 0 && c2 == 0;
         if (!is_caret && std::pair(l2, c2) < std::pair(l1, c1)) {
           std::swap(l1, l2);
@@ -96,6 +107,8 @@ int32_t rtcSelectText(ObThis* s, uint32_t) {
         std::optional<Place> to = is_caret ? from : place_of(t, {l2, c2}, true);
         if (!to && c2 > 0) to = whole(t.paragraphs()).to;  // beyond the last line
         if (from && to) return select_and_count(t, {*from, *to});
+
+        // There is no such place: everything is as before.
         t.enter(before);
         t.select(selected);
         return -1;
@@ -126,7 +139,7 @@ int32_t rtcShowHeadFoot(ObThis* s, uint32_t) {
       s, [](RichText& t, bool on) { return status(enter(t, on ? std::max(t.band(), header) : Band::detail)); });
 }
 
-// Gives what `selecttext` takes.
+// Gives the selection as `selecttext` takes it.
 int32_t rtcPosition(ObThis* s, uint32_t) {
   using Variable = std::optional<RefPackage*>;
   const auto body = [s](RichText& t, Variable l1, Variable c1, Variable l2, Variable c2) {
@@ -225,6 +238,8 @@ int32_t rtcCopyRTF(ObThis* s, uint32_t) {
         const bool of_selection = selected.value_or(!t.selection().empty());
         if (!of_selection && !band) return to_utf16(write_rtf(t.document(), Extent::part));
         if (band > footer) return {};
+
+        // Only a part: what is selected, or one of the bands.
         const bool is_elsewhere = band.value_or(t.band()) != t.band();
         if (of_selection && (t.selection().empty() || is_elsewhere)) return {};
         Document part;
@@ -270,7 +285,10 @@ int32_t rtcSetTextStyle(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t, bool b, bool u, bool sub, bool sup, bool i, bool struck) {
     t.change_style([&](Style& style) {
       uint8_t mark = bold;
-      for (const bool on : {b, u, sub, sup, i, struck}) style.set(Emphasis(mark++), on);
+      for (const bool on : {b, u, sub, sup, i, struck}) {  // in the order of Emphasis
+        style.set(Emphasis(mark), on);
+        ++mark;
+      }
     });
     return 1;
   });
@@ -301,7 +319,7 @@ int32_t rtcSetAlignment(ObThis* s, uint32_t) {
   });
 }
 
-// A file may have any spacing; this gives the nearest.
+// Scripts know three spacings. A file may have any other, for which this gives the nearest.
 int32_t rtcGetSpacing(ObThis* s, uint32_t) {
   const auto body = [s](RichText& t) {
     return chosen(s, uint16_t(std::clamp((t.format().spacing - 75) / 50, 0, 2)), ids::type::spacing);

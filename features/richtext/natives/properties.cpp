@@ -12,14 +12,16 @@ namespace {
 namespace f = ids::richtextedit;
 using Options = View::Options;
 
+// How a property of a control that is shown is read and written.
 struct Property {
-  uint16_t first_value;
+  uint16_t first_value;  // the field init_...
   OBDATA (*get)(RichRecord&);
   void (*set)(RichRecord&, const OBDATA&);
 };
 
 bool flag_of(const OBDATA& value) { return uint16_t(value.u) != 0; }
 
+// A property that turns something in the view on and off.
 template <bool Options::*option>
 constexpr Property switch_of_view(uint16_t first_value) {
   return {first_value, [](RichRecord& c) { return node_boolean(c.view().options().*option); },
@@ -30,6 +32,7 @@ constexpr Property switch_of_view(uint16_t first_value) {
           }};
 }
 
+// A margin, which scripts give in thousandths of an inch.
 template <int32_t PageSetup::*side>
 constexpr Property margin(uint16_t first_value) {
   return {first_value, [](RichRecord& c) { return node_long(mils_of_twips(c.content().document().page.*side)); },
@@ -103,6 +106,7 @@ constexpr Property properties[] = {
 
 const Property& property(uint16_t field) { return *std::ranges::find(properties, field, &Property::first_value); }
 
+// A control that isn't shown has its values only in its fields.
 int32_t get_property(ObThis* s, uint16_t field) {
   if (const Ref<RichRecord> c = called_record(s)) return Arguments(s).answer(property(field).get(*c));
   const OBDATA value = ob_get_field(ot_get_curr_obinst_expr(s), field);
@@ -110,7 +114,7 @@ int32_t get_property(ObThis* s, uint16_t field) {
   return Arguments(s).answer(value);
 }
 
-// Null changes nothing.
+// A null changes nothing.
 int32_t set_property(ObThis* s, uint16_t field) {
   Arguments arguments(s, 1);
   const OBDATA value = arguments.any();

@@ -14,6 +14,7 @@ using namespace ui;
 
 namespace {
 
+// Both times are milliseconds.
 constexpr uint32_t drag_timer = 1;
 constexpr uint32_t drag_interval = 50;
 constexpr uint32_t settle_timer = 2;
@@ -35,6 +36,7 @@ int32_t View::tell(Code code, int32_t item, std::optional<std::u16string> text) 
   return notify(notice);
 }
 
+// The selection has changed: if it is just a field or picture, the parent hears of that.
 void View::tell_of_object() {
   const Object* const object = content_->selected_object();
   if (object && object->is_field()) tell(field_selected, -1, object->name);
@@ -43,6 +45,7 @@ void View::tell_of_object() {
 
 // ---- Moving the caret
 
+// One character or word further. At the end of a paragraph, that is the next one's start.
 Place View::stepped(Place from, int direction, bool by_word) {
   const size_t offset = content_->flow().shape(from.paragraph)->step(from.offset, direction, by_word);
   const Paragraphs& all = content_->paragraphs();
@@ -52,7 +55,8 @@ Place View::stepped(Place from, int direction, bool by_word) {
   return from;
 }
 
-// At least one line further, and then until the pixels have been passed. Lines within a field have no place.
+// The place below the caret, or above it if the direction is -1: at least one line further, and then until the pixels
+// have been passed. Lines within a field have no place, so the caret skips them.
 Place View::place_below(int32_t pixels, int32_t direction) {
   Flow& flow = content_->flow();
   const Place caret = content_->caret();
@@ -82,9 +86,12 @@ std::optional<Place> View::destination(Key key) {
   switch (key.code) {
     case key_left:
     case key_right:
+      // Without a modifier, the key leads to an end of the selection first.
       if (key.with == Modifiers() && !selection.empty()) return goes_back ? selection.from : selection.to;
       return stepped(caret, direction, key.with.control);
-    case key_home: return key.with.control ? Place() : flow.range_of(flow.line_at(caret)).from;
+    case key_home:
+      if (key.with.control) return Place();
+      return flow.range_of(flow.line_at(caret)).from;
     case key_end:
       if (key.with.control) return whole(content_->paragraphs()).to;
       return Place{caret.paragraph, flow.shape(caret.paragraph)->last_caret(flow.line_at(caret).index)};
@@ -122,20 +129,24 @@ bool View::shortcut(Key key) {
   return true;
 }
 
+// Keys that change the text, other than those of letters. False for any other key.
 bool View::editing_key(Key key) {
   const auto toggle = [&](Emphasis mark) {
     content_->change_style([mark, on = !content_->style().has(mark)](Style& style) { style.set(mark, on); });
   };
   const Object* const object = content_->selected_object();
-  if (key.code == key_back || key.code == key_delete) erase(key.code == key_back ? -1 : 1, key.with.control);
-  else if (key == Key{key_enter} && object && object->is_field()) edit_field();
+  const bool has_field = object && object->is_field();
+  const bool is_redo = key == Key{'Y', control} || key == Key{'Z', {.shift = true, .control = true}};
+  if (key.code == key_back) erase(-1, key.with.control);
+  else if (key.code == key_delete) erase(1, key.with.control);
+  else if (key == Key{key_enter} && has_field) edit_field();
   else if (key == Key{key_enter, shift}) type(Text(&line_break, 1));
   else if (key == Key{key_enter, control}) type(content_->band() == detail ? u"\f" : u"\r");
   else if (key == Key{key_tab, control}) type(u"\t");
   else if (key == Key{'B', control}) toggle(bold);
   else if (key == Key{'I', control}) toggle(italic);
   else if (key == Key{'U', control}) toggle(underline);
-  else if (key == Key{'Y', control} || key == Key{'Z', {.shift = true, .control = true}}) content_->redo();
+  else if (is_redo) content_->redo();
   else return false;
   return true;
 }
@@ -149,6 +160,7 @@ bool View::grid_uses(Key key) {
   return leads_away;
 }
 
+// In the preview, keys only scroll.
 bool View::preview_key(Key key) {
   switch (key.code) {
     case key_page_up: scroll_pages(-1); return true;
@@ -162,18 +174,24 @@ bool View::preview_key(Key key) {
 }
 
 bool View::on_key(Key key) {
+  // Grids and events come first.
   if (is_part) start_timer(settle_timer, settle_delay);  // in a pause, what was typed goes into the grid's definition
   if (grid_uses(key) || tell(key_pressed, key.code)) {
     desktop().use_up_key(*this);
     return true;
   }
   if (ended() || key.with.alt) return false;
+
+  // With control, the page keys go to the next row or the one before.
   const bool is_page_key = key.code == key_page_up || key.code == key_page_down;
   if (is_page_key && key.with.control && content_->source()) {
-    content_->scroll_to_row(content_->current_row() + (key.code == key_page_up ? -1 : 1));
+    const int32_t direction = key.code == key_page_up ? -1 : 1;
+    content_->scroll_to_row(content_->current_row() + direction);
     return true;
   }
   if (previewing()) return preview_key(key);
+
+  // Other keys move the caret, or are commands. While it moves up and down, the caret keeps to its column.
   const bool is_vertical = is_page_key || key.code == key_up || key.code == key_down;
   if (!is_vertical && key.code != key_shift) column_.reset();
   if (const std::optional<Place> target = destination(key)) {
@@ -190,7 +208,8 @@ bool View::on_key(Key key) {
   return true;
 }
 
-// At the start of a page, backspace first takes the break away.
+// Erases the selection or, without one, what is beside the caret. At the start of a page, backspace first takes the
+// break away.
 void View::erase(int direction, bool by_word) {
   const Place caret = content_->caret();
   if (content_->selection().empty()) {
@@ -207,7 +226,7 @@ void View::type(Text text) {
   refresh();
 }
 
-// The halves of a pair arrive one by one.
+// A character beyond 16 bits arrives in two halves.
 void View::on_character(char16_t c) {
   const char16_t half_before = first_half_;
   const bool is_first_half = (c & 0xFC00) == 0xD800;
@@ -225,12 +244,13 @@ void View::on_composition(Text text, size_t) {
   invalidate(client());
 }
 
+// Whoever leaves the text has finished editing.
 void View::on_focus(bool on) {
   composition_.clear();
   if (!on) content_->settle();
 }
 
-// A refused value leaves the dialog open.
+// Asks for the value of the selected field. A refused value leaves the dialog open.
 void View::edit_field() {
   const Object* const object = content_->selected_object();
   if (!object || !object->is_field() || counts_pages(object->name)) return;
@@ -248,7 +268,7 @@ void View::edit_field() {
 
 // ---- The mouse
 
-// Puts the caret there, or selects the word or object.
+// Puts the caret where the mouse was pressed, or selects the word or object there.
 void View::press(const Mouse& mouse) {
   if (content_->band() != detail) content_->enter(mouse.at.y < client().height / 2 ? header : footer);
   const int32_t y = mouse.at.y - pane(content_->band()).y;
@@ -291,7 +311,8 @@ void View::on_timer(uint32_t id) {
 }
 
 void View::on_mouse(const Mouse& mouse) {
-  if (dragged_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
+  const bool lets_go = mouse.releases() || mouse.action == Mouse::cancel;
+  if (dragged_ && lets_go) {
     dragged_.reset();
     stop_timer(drag_timer);
     release_mouse();
@@ -299,8 +320,12 @@ void View::on_mouse(const Mouse& mouse) {
   }
   if (mouse.presses()) {
     if (!previewing()) press(mouse);
-    if (mouse.action == Mouse::down) tell(left_down);
-    else if (!tell(double_clicked) && !ended() && editable()) edit_field();
+    if (mouse.action == Mouse::down) {
+      tell(left_down);
+    } else {
+      const bool is_used_up = tell(double_clicked) != 0;
+      if (!is_used_up && !ended() && editable()) edit_field();
+    }
   } else if (mouse.action == Mouse::move) {
     if (dragged_ && !previewing()) drag_to(mouse.at);
     tell(mouse_moved);
@@ -309,11 +334,11 @@ void View::on_mouse(const Mouse& mouse) {
   } else if (mouse.presses(Mouse::right)) {
     menu_refused_ = tell(right_down) != 0;
   } else if (mouse.releases(Mouse::right)) {
-    menu_refused_ |= tell(right_up) != 0;
+    if (tell(right_up) != 0) menu_refused_ = true;
   }
 }
 
-// ---- The clipboard. Both give the length of the plain text.
+// ---- The clipboard. Copying and pasting answer the length of the plain text.
 
 int32_t View::copy() {
   if (content_->selection().empty()) return 0;
@@ -335,6 +360,8 @@ int32_t View::paste() {
     if (bytes) part = read_rtf(*bytes, Extent::part);
     if (part) break;
   }
+
+  // From the clipboard comes only the body of a text, without its paper and bands.
   const Place start = content_->selection().from;
   if (part) {
     const Paragraphs nothing = Document().bands[detail];
@@ -350,7 +377,7 @@ int32_t View::paste() {
   return int32_t(plain_text(content_->paragraphs(), {start, content_->caret()}, content_->document().values).size());
 }
 
-// These are messages so that a script can stop them. Only a person is kept from sending them by `display_only`.
+// Another library asks how the selected text looks.
 int32_t View::answer_format(const Message& m) const {
   const auto* const question = m.attached<FormatQuestion>();
   if (!question) return 0;
@@ -365,7 +392,8 @@ int32_t View::answer_format(const Message& m) const {
   return 1;
 }
 
-// Scripts use the messages of the clipboard, too.
+// The commands of the clipboard are messages, so that a script can send them, too, or stop them. Only a person is kept
+// from sending them by `display_only`.
 int32_t View::on_other(const Message& m) {
   int32_t result = 0;
   switch (m.message) {
@@ -386,7 +414,7 @@ int32_t View::on_other(const Message& m) {
   return result;
 }
 
-// Where the mouse is or, when the keyboard has asked for it, at the caret.
+// Opens the menu where the mouse is or, when the keyboard has asked for it, at the caret.
 int32_t View::offer_menu(const Message& m) {
   const bool is_refused = menu_refused_;
   menu_refused_ = false;

@@ -34,7 +34,7 @@ void Strip::change(const std::function<void(Editor&)>& how) {
 
 namespace {
 
-// What the ruler counts, and by how many marks it parts that. What is dragged goes by half of these.
+// The ruler counts inches or centimetres. Marks divide each into so many steps; what is dragged goes by half a step.
 struct Unit {
   double twips;
   int32_t steps;
@@ -52,17 +52,20 @@ class Scale : public Strip {
   using Strip::Strip;
 
  protected:
+  // The mouse was pressed. False when there is nothing to drag.
   virtual bool grab(Point) = 0;
+  // Changes a format as if the mark that is held were dropped here.
   virtual void move_mark(Format&, int32_t twips, bool outside) const = 0;
 
   int32_t x_of(int32_t twips) const { return shown_.left + pixels(twips); }
   Color mark_color() const { return can_change() ? look::accent : look::grey_text; }
+  // The format as it will be when the mark that is held is dropped.
   Format format() const {
     Format now = shown_.format;
     if (held_) move_mark(now, twips_at(held_->x), is_outside(*held_));
     return now;
   }
-  bool moved_ = false;
+  bool moved_ = false;  // since the mouse was pressed
 
  private:
   bool is_outside(Point at) const { return !client().inset(0, -12).contains(at); }
@@ -73,6 +76,7 @@ class Scale : public Strip {
   }
 
   void on_mouse(const Mouse& mouse) override {
+    const bool lets_go = mouse.releases() || mouse.action == Mouse::cancel;
     if (mouse.presses() && can_change() && grab(mouse.at)) {
       held_ = mouse.at;
       moved_ = false;
@@ -80,7 +84,7 @@ class Scale : public Strip {
     } else if (held_ && mouse.action == Mouse::move) {
       if (mouse.at != *held_) moved_ = true;
       held_ = mouse.at;
-    } else if (held_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
+    } else if (held_ && lets_go) {
       const Point at = *held_;
       held_.reset();
       release_mouse();
@@ -92,13 +96,17 @@ class Scale : public Strip {
     invalidate();
   }
 
-  std::optional<Point> held_;
+  std::optional<Point> held_;  // where the mouse is, while it drags a mark
 };
 
+// The ruler, with marks for the indents of the paragraph.
 class Ruler : public Scale {
  public:
   using Scale::Scale;
-  int32_t height_for(int32_t) const override { return view_.options().ruler && !view_.previewing() ? 24 : 0; }
+  int32_t height_for(int32_t) const override {
+    const bool is_wanted = view_.options().ruler && !view_.previewing();
+    return is_wanted ? 24 : 0;
+  }
   void describe(Accessible& self) const override {
     self.role = "ruler";
     self.name = u"Indents";
@@ -107,6 +115,7 @@ class Ruler : public Scale {
  private:
   enum Indent { first, left, right };
   int32_t full_width() const { return shown_.width * twips_per_pixel; }
+  // Where a mark stands, in twips from the margin.
   int32_t place_of(Indent which, const Format& f) const {
     switch (which) {
       case first: return f.left + f.first;
@@ -127,7 +136,7 @@ class Ruler : public Scale {
   }
 
   void move_mark(Format& f, int32_t twips, bool) const override {
-    constexpr int32_t least = 360;  // stays between left and right
+    constexpr int32_t least = 360;  // a quarter of an inch always stays between left and right
     if (!moved_) return;
     if (held_ == right) {
       f.right = std::max(full_width() - std::max(twips, f.left + least), 0);
@@ -146,6 +155,8 @@ class Ruler : public Scale {
     const Format now = format();
     const Rect rail{x_of(0), 4, shown_.width + 1, 15};
     look::plate(canvas, rail, look::window, look::light);
+
+    // A number for each inch or centimetre, a longer mark for its half, and short ones between them.
     const auto [twips, steps] = unit();
     const int32_t end = std::min(rail.right() - 4, client().width);
     for (int32_t mark = 1;; ++mark) {
@@ -155,10 +166,12 @@ class Ruler : public Scale {
         const Rect place{x - 10, rail.y, 21, rail.height};
         canvas.label(longlong_text(mark / steps), place, {.height = 10}, look::frame, {draw::Align::center});
       } else {
-        const int32_t length = mark % (steps / 2) ? 2 : 5;
+        const bool is_half = mark % (steps / 2) == 0;
+        const int32_t length = is_half ? 5 : 2;
         canvas.fill({x, 12 - (length + 1) / 2, 1, length}, look::dark_shadow);
       }
     }
+
     for (const Indent which : {first, left, right}) {
       const int32_t x = x_of(place_of(which, now));
       const int32_t base = which == first ? 2 : 21;  // of a triangle that points to the rail
@@ -172,11 +185,15 @@ class Ruler : public Scale {
   Indent held_ = first;
 };
 
-// A press sets a stop, or takes one that is there; one that is dragged off, or only clicked, goes.
+// The tab stops of the paragraph. A press sets a new stop, or takes one that is there. A stop that is dragged off the
+// strip, or only clicked, goes.
 class TabStrip : public Scale {
  public:
   using Scale::Scale;
-  int32_t height_for(int32_t) const override { return view_.options().tab_bar && !view_.previewing() ? 14 : 0; }
+  int32_t height_for(int32_t) const override {
+    const bool is_wanted = view_.options().tab_bar && !view_.previewing();
+    return is_wanted ? 14 : 0;
+  }
   void describe(Accessible& self) const override {
     self.role = "ruler";
     self.name = u"Tab stops";
@@ -196,6 +213,7 @@ class TabStrip : public Scale {
     if (!outside && !is_clicked) format.add_tab_stop({twips, taken_.align});
   }
 
+  // Each stop has a foot on the side to which the text runs, and a point if it is a decimal one.
   void paint(Canvas& canvas) override {
     const Format now = format();
     for (const auto& [at, align] : now.tab_stops) {
@@ -207,13 +225,16 @@ class TabStrip : public Scale {
       canvas.fill({foot, 8, 6, 2}, mark_color());
       if (align == draw::TabAlign::decimal) canvas.fill({x + 4, 6, 2, 2}, mark_color());
     }
+
+    // Behind them, the usual stops at every half inch.
+    constexpr int32_t usual = 720;
     const int32_t last = now.tab_stops.empty() ? 0 : now.tab_stops.back().at;
-    for (int32_t stop = (last / 720 + 1) * 720; x_of(stop) < client().width; stop += 720)
+    for (int32_t stop = (last / usual + 1) * usual; x_of(stop) < client().width; stop += usual)
       canvas.fill({x_of(stop), 7, 1, 3}, look::shadow);
     look::separator(canvas, {0, client().height - 1, client().width, 1});
   }
 
-  TabStop taken_;
+  TabStop taken_;  // the stop that is held; at 0 when it is a new one
 };
 
 }  // namespace

@@ -5,18 +5,20 @@
 
 namespace kx::richtext {
 
+// What all bars have in common.
 class Strip : public ui::Widget {
  public:
   explicit Strip(View&);
-  virtual int32_t height_for(int32_t width) const = 0;  // 0: it isn't wanted
+  virtual int32_t height_for(int32_t width) const = 0;  // 0 while the bar isn't wanted
   void follow();                                        // repaints if what it shows of the selection has changed
 
  protected:
-  // Its parent, which holds it. Who lets a script run holds the view, too.
+  // The parent, which holds its bars. Whoever lets a script run holds the view, too.
   View& view_;
   bool can_change() const { return view_.editable() && usable(); }
   void change(const std::function<void(Editor&)>&);
 
+  // What was painted last.
   struct Shown {
     Style style;
     Format format;

@@ -8,12 +8,13 @@ using namespace ui;
 
 namespace {
 
+// The first two kinds are lists to choose from, the others are buttons.
 enum Kind : uint8_t { face, size, mark, alignment, spacing };
 struct Tool {
   Text name;
   Kind kind;
-  int32_t value = 0;
-  Text sign = {};
+  int32_t value = 0;  // what the button sets
+  Text sign = {};     // what stands on it; alignments have a drawing
 };
 constexpr Tool tools[] = {{u"Font", face},
                           {u"Size", size},
@@ -48,7 +49,7 @@ std::vector<Rect> places_in(int32_t width) {
   std::vector<Rect> places;
   Point at{0, 3};
   for (const Tool& tool : tools) {
-    const bool begins_group = &tool == tools || (&tool)[-1].kind != tool.kind;
+    const bool begins_group = &tool == tools || (&tool - 1)->kind != tool.kind;
     if (begins_group) {
       const auto group = int32_t(std::ranges::count(tools, tool.kind, &Tool::kind)) * width_of(tool);
       if (at.x > 0 && at.x + gap + group > width) at = {0, at.y + row_height};
@@ -68,24 +69,31 @@ class ToolStrip : public Strip {
     return places_in(width).back().bottom() + 4;
   }
   std::u16string tip_at(Point at) const override {
-    return std::u16string(tool_at(at) < 0 ? u"" : tools[tool_at(at)].name);
+    const int32_t tool = tool_at(at);
+    if (tool < 0) return u"";
+    return std::u16string(tools[tool].name);
   }
   void on_invoke(uint16_t part) override { use(part - 1); }
 
   void describe(Accessible& self) const override {
     self.role = "tool bar";
     const std::vector<Rect> places = places_in(client().width);
-    for (int32_t i = 0; i < tool_count; ++i)
-      self.parts.push_back({.role = tools[i].kind <= size ? "combo box" : "toggle button",
-                            .name = std::u16string(tools[i].name),
-                            .value = choice_of(tools[i]),
-                            .checked = is_on(tools[i]),
+    for (int32_t i = 0; i < tool_count; ++i) {
+      const Tool& tool = tools[i];
+      self.parts.push_back({.role = is_list(tool) ? "combo box" : "toggle button",
+                            .name = std::u16string(tool.name),
+                            .value = choice_of(tool),
+                            .checked = is_on(tool),
                             .disabled = !can_change(),
                             .bounds = places[size_t(i)],
                             .part = uint16_t(i + 1)});
+    }
   }
 
  private:
+  static bool is_list(const Tool& tool) { return tool.kind == face || tool.kind == size; }
+
+  // The number of the tool at a place, or -1.
   int32_t tool_at(Point at) const {
     const std::vector<Rect> places = places_in(client().width);
     const auto found = std::ranges::find_if(places, [at](Rect place) { return place.contains(at); });
@@ -99,6 +107,7 @@ class ToolStrip : public Strip {
     return tool.kind == spacing && shown_.format.spacing == tool.value;
   }
 
+  // What a list shows while it is closed.
   std::u16string choice_of(const Tool& tool) const {
     if (tool.kind == face) return shown_.style.face;
     if (tool.kind == size) return double_text(shown_.style.half_points / 2.);
@@ -111,22 +120,26 @@ class ToolStrip : public Strip {
   void paint(Canvas&) override;
   void on_mouse(const Mouse&) override;
 
-  int32_t hot_ = -1;
-  int32_t pressed_ = -1;
+  int32_t hot_ = -1;      // the tool under the mouse, or -1
+  int32_t pressed_ = -1;  // the one that the button is held on
 };
 
+// Opens the tool's list, or does what its button says.
 void ToolStrip::use(int32_t index) {
-  if (index < 0 || index >= tool_count || ended() || !can_change()) return;
+  if (index < 0 || index >= tool_count) return;
+  if (ended() || !can_change()) return;
   const Tool& tool = tools[index];
-  if (tool.kind <= size) return offer(tool, places_in(client().width)[size_t(index)]);
-  change([&, on = !is_on(tool)](Editor& editor) {
+  if (is_list(tool)) return offer(tool, places_in(client().width)[size_t(index)]);
+  const bool on = !is_on(tool);
+  change([&](Editor& editor) {
     if (tool.kind == mark) editor.change_style([&](Style& style) { style.set(Emphasis(tool.value), on); });
     else if (tool.kind == spacing) editor.change_format([&](Format& format) { format.spacing = tool.value; });
     else editor.change_format([&](Format& format) { format.align = draw::Align(tool.value); });
   });
 }
 
-// The first three faces are those that every reader of RTF has, or has a stand-in for.
+// Opens the list of faces or sizes. The first three faces are those that every reader of RTF has, or has a stand-in
+// for.
 void ToolStrip::offer(const Tool& tool, Rect place) {
   constexpr size_t most_in_one_menu = 30;
   const auto menu = std::make_shared<MenuItem>();
@@ -135,13 +148,17 @@ void ToolStrip::offer(const Tool& tool, Rect place) {
     for (const int32_t points : usual_sizes) add(*menu, longlong_text(points));
   } else {
     for (const Text choice : {u"Arial", u"Courier New", u"Times New Roman", u"-"}) add(*menu, choice);
+
+    // All others follow; if they are too many for one menu, in menus of their own.
     const std::vector<std::u16string> faces = draw::installed_faces();
     for (size_t first = 0; first < faces.size(); first += most_in_one_menu) {
       const std::span some = std::span(faces).subspan(first, std::min(most_in_one_menu, faces.size() - first));
-      MenuItem& part = some.size() == faces.size() ? *menu : *menu->add(0, some.front() + u" – " + some.back());
-      for (const Text choice : some) add(part, choice);
+      Ref<MenuItem> part = menu;
+      if (some.size() < faces.size()) part = menu->add(0, some.front() + u" – " + some.back());
+      for (const Text choice : some) add(*part, choice);
     }
   }
+
   const auto done = [self = weak_from_this(), kind = tool.kind](const Ref<MenuItem>& chosen) {
     const auto strip = std::static_pointer_cast<ToolStrip>(self.lock());
     if (!strip || !chosen) return;
@@ -155,6 +172,7 @@ void ToolStrip::offer(const Tool& tool, Rect place) {
   open_popup(*this, menu, to_screen({place.x, place.bottom()}), done);
 }
 
+// A tool is used when the mouse button is released where it was pressed.
 void ToolStrip::on_mouse(const Mouse& mouse) {
   const bool is_away = mouse.action == Mouse::leave || mouse.action == Mouse::cancel;
   const int32_t under = is_away ? -1 : tool_at(mouse.at);
@@ -168,7 +186,7 @@ void ToolStrip::on_mouse(const Mouse& mouse) {
 }
 
 void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigned state) const {
-  if (tool.kind <= size) {
+  if (is_list(tool)) {
     const Color edge = state & look::hot ? look::frame : look::outline;
     look::plate(canvas, place, look::field_back(state, look::window), edge, 3);
     look::chevron(canvas, place.cut_right(look::arrow_width + 2), look::Direction::down);
@@ -176,6 +194,8 @@ void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigne
     canvas.label(choice_of(tool), place, look::font(), look::ink_for(state), {.ellipsis = true});
     return;
   }
+
+  // Alignments are four lines, of which every other one is shorter.
   const Color ink = look::toolbar_button(canvas, place, state);
   if (tool.kind == alignment) {
     const Rect lines = place.middle(14, 10);
@@ -185,8 +205,13 @@ void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigne
     }
     return;
   }
-  const bool is_slanted = tool.sign == u"I";  // which shows only with serifs
-  Style style{.face = is_slanted ? u"Times New Roman" : u"Arial", .half_points = is_slanted ? 23 : 20};
+
+  // Each emphasis shows itself. That an I is slanted can only be seen with serifs.
+  Style style;
+  if (tool.sign == u"I") {
+    style.face = u"Times New Roman";
+    style.half_points = 23;
+  }
   if (tool.kind == mark) style.set(Emphasis(tool.value), true);
   canvas.label(tool.sign, place, font_of(style), ink, {draw::Align::center});
 }
@@ -194,8 +219,9 @@ void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigne
 void ToolStrip::paint(Canvas& canvas) {
   const std::vector<Rect> places = places_in(client().width);
   for (int32_t i = 0; i < tool_count; ++i) {
-    const unsigned touched = look::when(i == hot_, look::hot) | look::when(i == pressed_, look::pressed);
-    const unsigned state = look::when(is_on(tools[i]), look::on) | (can_change() ? touched : look::disabled);
+    unsigned state = look::when(is_on(tools[i]), look::on);
+    if (can_change()) state |= look::when(i == hot_, look::hot) | look::when(i == pressed_, look::pressed);
+    else state |= look::disabled;
     paint_tool(canvas, tools[i], places[size_t(i)], state);
   }
   look::separator(canvas, {0, client().height - 1, client().width, 1});

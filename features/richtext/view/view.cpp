@@ -19,7 +19,7 @@ constexpr int32_t top_margin = 4;
 constexpr int32_t caption_height = 18;
 constexpr int32_t page_gap = 12;
 constexpr int32_t scroll_step = 16;
-constexpr uint32_t errand = 0xC19;
+constexpr uint32_t errand = 0xC19;  // a message to the view itself
 struct Errand : Attachment {};
 
 }  // namespace
@@ -43,13 +43,15 @@ void View::on_begin() {
 // A bar that is wanted is always there, so that lines don't break anew when it would come or go.
 void View::set_options(const Options& options) {
   options_ = options;
-  set_bar(Axis::horizontal, options.hscroll && !previewing() ? ui::Bar::always : ui::Bar::never);
-  set_bar(Axis::vertical, options.vscroll || previewing() ? ui::Bar::always : ui::Bar::never);
+  const bool scrolls_across = options.hscroll && !previewing();
+  const bool scrolls_down = options.vscroll || previewing();
+  set_bar(Axis::horizontal, scrolls_across ? ui::Bar::always : ui::Bar::never);
+  set_bar(Axis::vertical, scrolls_down ? ui::Bar::always : ui::Bar::never);
   reframe();
   restyled();
 }
 
-// Begins at the page that has the caret.
+// The preview begins at the page that has the caret.
 void View::set_preview(bool on) {
   if (on == previewing()) return;
   preview_ = on ? content_->pages() : nullptr;
@@ -64,7 +66,8 @@ void View::set_preview(bool on) {
 bool View::editable() const {
   if (options_.display_only || previewing()) return false;
   const ravelin::StorePtr grid = is_part ? content_->source() : nullptr;
-  return !grid || !grid->definition().root().on(u"locked");
+  const bool is_locked = grid && grid->definition().root().on(u"locked");
+  return !is_locked;
 }
 
 // ---- Rows tell of changes in the middle of other work, and reading them may run scripts: so it is done by a message.
@@ -91,7 +94,8 @@ ui::Insets View::frame_insets() const {
   return all;
 }
 
-// The border's inner line belongs to the paper, and beside the strips to them: on a dark desktop these are dark.
+// The border's inner line has the colour of the paper. On a dark desktop the strips are dark, and so must be the line
+// around them.
 void View::paint_frame(Canvas& canvas) {
   Widget::paint_frame(canvas);
   const ui::Insets border = Widget::frame_insets();
@@ -139,7 +143,7 @@ Rect View::pane(Band band) const {
 
 int32_t View::text_left() const { return side_margin - left_; }
 
-// As high as the letters, not as a line with wider spacing. None while it is out of sight.
+// The caret is as high as the letters, not as a line with wider spacing. Nothing while it is out of sight.
 std::optional<Rect> View::caret_bounds() {
   const Place caret = content_->caret();
   const Rect area = pane(content_->band());
@@ -152,7 +156,8 @@ std::optional<Rect> View::caret_bounds() {
   return place;
 }
 
-// Sideways it goes in larger steps, so that typing at the edge doesn't scroll with each letter.
+// Scrolls until the caret shows. Sideways that goes in larger steps, so that typing at the edge doesn't scroll with
+// each letter.
 void View::reveal_caret() {
   Flow& flow = content_->flow();
   const Place caret = content_->caret();
@@ -170,6 +175,7 @@ void View::refresh() {
   for (const auto& strip : strips_) strip->follow();
 }
 
+// All paragraphs that show, with what is selected of them.
 std::vector<View::Painted> View::to_be_painted() {
   std::vector<Painted> painted;
   const Range selection = content_->selection();
@@ -187,7 +193,7 @@ std::vector<View::Painted> View::to_be_painted() {
   return painted;
 }
 
-// Has what differs between the two painted again.
+// Paragraphs that aren't the same in the other list are to be painted again.
 void View::damage(const std::vector<Painted>& these, const std::vector<Painted>& unless_like) {
   for (size_t i = 0; i < these.size(); ++i) {
     const Painted& one = these[i];
@@ -197,13 +203,15 @@ void View::damage(const std::vector<Painted>& these, const std::vector<Painted>&
   }
 }
 
-// After every change. Only what looks different is painted again.
+// Brings the view up to date after any change. Only what looks different is painted again.
 void View::lay_out() {
   const Room room{.width = std::max(client().width - 2 * side_margin, 1),
                   .wraps = options_.word_wrap,
                   .shows_names = options_.field_names,
                   .names_empty = options_.fields};
   for (const Band band : {detail, header, footer}) content_->flow(band).set_room(room);
+
+  // If the selection or the text has changed, its end that moved comes into view.
   const std::tuple now{content_->band(), content_->anchor(), content_->caret(), content_->edits() + content_->loads()};
   if (std::get<Band>(now) != std::get<Band>(revealed_)) invalidate(client());
   if (std::get<1>(now) != std::get<1>(revealed_))
@@ -213,6 +221,7 @@ void View::lay_out() {
     reveal_caret();
   }
 
+  // How far the text can be scrolled sideways.
   int32_t widest = 0;
   for (const Band band : bands()) {
     content_->flow(band).fill(pane(band).height);
@@ -253,7 +262,7 @@ void View::lay_out_preview() {
   set_caret({});
 }
 
-// Only the pages that show.
+// Paints only the pages that show.
 void View::paint_preview(Canvas& canvas) {
   canvas.fill(client(), look::workspace);
   const int32_t position = scroll(Axis::vertical).position;
@@ -314,6 +323,7 @@ int32_t View::scroll_pages(int32_t by) {
 
 // ---- Painting
 
+// The caption of a header or footer, and the text with the selection.
 void View::paint_band(Canvas& canvas, Band band) {
   const Rect area = pane(band);
   if (band != detail) {
@@ -321,14 +331,15 @@ void View::paint_band(Canvas& canvas, Band band) {
     canvas.fill(caption, band == content_->band() ? look::active_caption : look::inactive_caption);
     canvas.label(band == header ? u"Header" : u"Footer", caption.inset(side_margin, 0), look::font(), look::ink);
   }
-  const Canvas::Clipped clipped(canvas, area);
+
   // Fields are tinted with the text, and the selection lies over both, so that it shows on pictures, too.
+  const Canvas::Clipped clipped(canvas, area);
   const Ink ink{options_.fields ? options_.field_color : draw::transparent, options_.returns, options_.spaces,
                 options_.tabs, options_.picture_frames};
   const ui::Color selection = focused() ? look::accent.faded(.3) : look::frame.faded(.22);
   for (const Painted& one : painted_) {
     const Rect place{0, one.at.y, area.width, one.shape->height()};
-    if (one.band != band || !canvas.shows(place.inset(0, -4))) continue;
+    if (one.band != band || !canvas.shows(place.inset(0, -4))) continue;  // accents and tails reach beyond a line
     one.shape->paint(canvas, one.at, 0, one.shape->line_count(), ink);
     if (one.from < one.to || one.with_end)
       one.shape->paint_selection(canvas, one.at, one.from, one.to, one.with_end, selection);

@@ -10,7 +10,7 @@ class Strip;
 
 class View : public ui::Widget {
  public:
-  // What it tells its parent. An answer other than 0 to a key, a double click or the right button uses that up.
+  // What the view tells its parent. An answer other than 0 to a key, a double click or the right button uses that up.
   enum Code {
     picture_selected = 1,
     field_selected,  // a notice with the name as its text
@@ -33,8 +33,8 @@ class View : public ui::Widget {
     bool returns = false;         // this and the next two: signs for what doesn't show by itself
     bool spaces = false;
     bool tabs = false;
-    bool fields = true;  // are tinted, and show their names when they are empty
-    bool field_names = false;
+    bool fields = true;        // fields are tinted, and show their names while they are empty
+    bool field_names = false;  // fields show their names in place of their values
     bool tool_bar = false;
     bool ruler = false;
     bool tab_bar = false;
@@ -46,7 +46,7 @@ class View : public ui::Widget {
   explicit View(std::shared_ptr<RichText>);
   RichText& content() const { return *content_; }
   const std::shared_ptr<RichText>& hold_content() const { return content_; }
-  bool is_part = false;  // of a grid: it tells nothing, and hands on the keys that lead away
+  bool is_part = false;  // the view lies in a grid: it tells nothing, and hands on the keys that lead away
 
   const Options& options() const { return options_; }
   void set_options(const Options&);
@@ -54,9 +54,9 @@ class View : public ui::Widget {
   void set_preview(bool);
   bool editable() const;  // by a person
 
-  void refresh();     // after work on the text. It runs no script
-  void fetch_soon();  // the rows have changed
-  bool take_errand(const Message&);
+  void refresh();                               // after work on the text. It runs no script
+  void fetch_soon();                            // the rows have changed
+  bool take_errand(const Message&);             // carries out what fetch_soon() has posted; false for other messages
   int32_t answer_format(const Message&) const;  // of outside.h
 
   // Both give the first line that shows, from 1; in the preview, the page.
@@ -136,12 +136,12 @@ class View : public ui::Widget {
   std::shared_ptr<const Pages> preview_;
   std::vector<Painted> painted_;
   std::tuple<Band, Place, Place, uint64_t> revealed_;  // selection and edits when the caret was last brought into view
-  int32_t left_ = 0;                                   // scrolled out at the side
+  int32_t left_ = 0;                                   // how much is scrolled out at the side
   std::optional<int32_t> column_;                      // to which the caret returns when it moves up and down
   std::optional<ui::Point> dragged_;                   // where the mouse is, while it selects
-  std::u16string composition_;
-  char16_t first_half_ = 0;
-  bool menu_refused_ = false;
+  std::u16string composition_;                         // what an input method is about to enter
+  char16_t first_half_ = 0;                            // of a character that arrives in two halves
+  bool menu_refused_ = false;                          // by an event for the right button
   bool errand_posted_ = false;
 };
 

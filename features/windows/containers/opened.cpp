@@ -14,10 +14,11 @@ namespace kx {
 OpenControlRequest::OpenControlRequest(ObThis* s, uint32_t count, bool with_parameter)
     : s_(s), arguments_(s, count), variable_(arguments_.variable()) {
   if (with_parameter) {
-    const bool null = arguments_.null;
+    const bool null_before = arguments_.null;
     parameter_ = arguments_.any();
-    arguments_.null = null;  // it opens all the same
+    arguments_.null = null_before;  // a null as the parameter doesn't keep the control from opening
   }
+  // Behind it a text is the name of a class; anything else is already the native's next argument.
   if (arguments_.more()) next_ = arguments_.any();
   if (next_ && next_->type == type_string) {
     class_name_ = text_of(*next_);
@@ -26,19 +27,24 @@ OpenControlRequest::OpenControlRequest(ObThis* s, uint32_t count, bool with_para
 }
 
 int16_t OpenControlRequest::number() {
-  if (!next_) return arguments_.more() ? arguments_.integer() : 0;
-  const int16_t first = ot_get_int_value(*next_);
-  next_.reset();
-  return first;
+  if (next_) {
+    const int16_t read_before = ot_get_int_value(*next_);
+    next_.reset();
+    return read_before;
+  }
+  if (!arguments_.more()) return 0;
+  return arguments_.integer();
 }
 
 OB_OBJECT_BASE* OpenControlRequest::object(CtlData& container, bool always_new) {
-  const OBDATA* const place = variable_ && !arguments_.null ? ot_ref_place(s_, *variable_) : nullptr;
+  if (!variable_ || arguments_.null) return nullptr;
+  const OBDATA* const place = ot_ref_place(s_, *variable_);
   if (!place) return nullptr;
   OB_OBJECT_BASE* object = always_new ? nullptr : place->object;
   if (FN_GetObjectWindowRecord(object)) return nullptr;
   if (!object && class_name_) object = ot_create_obinst_with_name(s_, variable_, *class_name_);
   else if (!object) object = ot_create_obinst_at_lval(s_, variable_);
+  // Its constructor may have failed, or destroyed the container.
   if (!object || s_->engine.pending_exception || !container.obj()) return nullptr;
   if (!object_is_a(s_, object, class_handle(s_->typedef_group_id, ids::type::dragobject))) return nullptr;
   ob_set_parent_obinst(object, container.obj());
@@ -57,16 +63,19 @@ int32_t OpenControlRequest::answer(bool opened) {
 
 // ---- Opening and closing
 
+// Scripts find a container's controls in its field control[], which has to name the same ones as its record.
 void FN_RebuildControlArray(CtlData& container) {
-  const ScriptArray* const old =
-      container.obj() ? ob_get_array_field(container.obj(), container.type->controls) : nullptr;
+  if (!container.obj()) return;
+  const ScriptArray* const old = ob_get_array_field(container.obj(), container.type->controls);
   if (!old) return;
   ObThis* const s = container.runtime;
-  ScriptArray* const list =
-      ot_array_create_unbounded(s, class_handle(old->empty.group, old->empty.type), old->empty.flags);
-  for (const Ref<CtlData>& child : container.children)
-    if (OBDATA* const place = child->obj() ? ot_array_index(s, *list, list->count) : nullptr)
-      ot_assign_lvalue_obinst(s, *place, child->obj());
+  const auto item_class = class_handle(old->empty.group, old->empty.type);
+  ScriptArray* const list = ot_array_create_unbounded(s, item_class, old->empty.flags);
+  for (const Ref<CtlData>& child : container.children) {
+    if (!child->obj()) continue;
+    OBDATA* const place = ot_array_index(s, *list, list->count);
+    if (place) ot_assign_lvalue_obinst(s, *place, child->obj());
+  }
   ob_set_array_field(container.obj(), container.type->controls, list);
 }
 
@@ -74,6 +83,7 @@ Ref<CtlData> FN_AttachOpenedControl(OB_OBJECT_BASE* object, CtlData& container) 
   const Ref<CtlData> c = FN_CtlCreate(object, container);
   if (!c) return nullptr;
   c->openedAtRunTime = true;
+  // Its id is the first free one from 2000 on. The window's own controls count from 1000.
   uint16_t id = 2000;
   const auto has_it = [&](const Ref<CtlData>& other) { return other != c && other->widget->id == id; };
   while (std::ranges::any_of(container.children, has_it)) ++id;
@@ -84,15 +94,17 @@ Ref<CtlData> FN_AttachOpenedControl(OB_OBJECT_BASE* object, CtlData& container) 
 
 namespace {
 
-// A destructor may close its own control once more.
+// The controls that are being closed.
 struct Closing : FeatureState {
   std::vector<std::weak_ptr<CtlData>> controls;
 };
 
-bool begins_to_close(CtlData& c) {
+// False when the control is being closed already: its destructor may ask for that once more.
+bool begin_to_close(CtlData& c) {
   auto& controls = state_of<Closing>(c.runtime).controls;
   std::erase_if(controls, [](const auto& other) { return other.expired() || other.lock()->widget->ended(); });
-  if (std::ranges::any_of(controls, [&](const auto& other) { return other.lock().get() == &c; })) return false;
+  for (const std::weak_ptr<CtlData>& other : controls)
+    if (other.lock().get() == &c) return false;
   controls.push_back(c.self());
   return true;
 }
@@ -101,15 +113,18 @@ bool begins_to_close(CtlData& c) {
 
 bool FN_CloseOpenedControl(CtlData& c) {
   const Ref<CtlData> container = c.made_in.lock();
-  if (!container || c.classId == ids::type::mdiclient || !c.live || !begins_to_close(c)) return false;
+  if (!container || c.classId == ids::type::mdiclient) return false;
+  if (!c.live || !begin_to_close(c)) return false;
   c.trigger_on_controls(kxm_destructor);
   c.drop_items();
   if (c.widget->ended()) return true;
+
+  // Where the focus and the selected page go is asked before the control has left its place.
   const Ref<WindowRecord> window = has_focus_within(c) ? c.window() : nullptr;
   const auto tab = std::dynamic_pointer_cast<TabRecord>(container);
   const int32_t index = tab ? tab->index_of(&c) : -1;
   silence(c);
-  c.openedAtRunTime = true;
+  c.openedAtRunTime = true;  // so its object ends with it
   c.widget->end();
   FN_RebuildControlArray(*container);
   if (tab) tab->select_near(index);
@@ -125,19 +140,22 @@ bool FN_CloseOpenedControl(CtlData& c) {
 
 namespace {
 
+// (variable [, parameter] [, class name] [, x, y])
 int32_t open_user_object(ObThis* s, uint32_t count, bool with_parameter) {
   namespace f = ids::dragobject;
   const Ref<CtlData> container = FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s));
   OpenControlRequest request(s, count, with_parameter);
   const int16_t x = request.number();
   const int16_t y = request.number();
-  OB_OBJECT_BASE* const object = container && container->live ? request.object(*container, false) : nullptr;
+  if (!container || !container->live) return request.answer(false);
+  OB_OBJECT_BASE* const object = request.object(*container, false);
   if (!object) return request.answer(false);
   ob_set_int_field(object, f::x, x);
   ob_set_int_field(object, f::y, y);
   const Ref<CtlData> c = FN_AttachOpenedControl(object, *container);
   if (!c) return request.answer(false);
   c->tabOrder = 1;
+  // Its place was rounded to whole pixels; the script reads what it has given.
   c->store_number(f::x, x);
   c->store_number(f::y, y);
   request.store_parameter();

@@ -106,20 +106,22 @@ constexpr Notification notifications[] = {
 
 // ---- Messages
 
-// All of the style, as the fields that say what tabs look like give it.
+// A script's message with the whole style in lparam, a bit for each thing that the fields otherwise say.
 int32_t take_style(CtlData& c, const Message& m) {
+  constexpr uint32_t position_bits = 0x101F'0000;
   constexpr std::pair<uint32_t, TabControl::Position> positions[] = {
       {0x1'0000, TabControl::Position::left},         {0x2'0000, TabControl::Position::right},
       {0x4'0000, TabControl::Position::bottom},       {0x8'0000, TabControl::Position::left_right},
       {0x10'0000, TabControl::Position::top_bottom},  {0x1008'0000, TabControl::Position::right_left},
       {0x1010'0000, TabControl::Position::bottom_top}};
   const uint32_t bits = uint32_t(m.lparam);
-  const auto position =
-      std::ranges::find(positions, bits & 0x101F'0000, &std::pair<uint32_t, TabControl::Position>::first);
+  TabControl::Position position = TabControl::Position::top;
+  for (const auto& [pattern, place] : positions)
+    if ((bits & position_bits) == pattern) position = place;
   draw::Align align = draw::Align::center;
   if (bits & 0x20) align = draw::Align::left;
   if (bits & 0x40'0000) align = draw::Align::right;
-  record_of(c).restyle({.position = position == std::end(positions) ? TabControl::Position::top : position->second,
+  record_of(c).restyle({.position = position,
                         .align = align,
                         .fixed_width = bool(bits & 0x400),
                         .multiline = bool(bits & 0x200),
@@ -157,13 +159,16 @@ std::vector<Ref<UserObject>> TabRecord::pages() const {
 
 int32_t TabRecord::index_of(const CtlData* page) const {
   const std::vector<Ref<UserObject>> all = pages();
-  const auto found = std::ranges::find_if(all, [page](const Ref<UserObject>& p) { return p.get() == page; });
-  return found == all.end() ? -1 : int32_t(found - all.begin());
+  for (size_t i = 0; i < all.size(); ++i)
+    if (all[i].get() == page) return int32_t(i);
+  return -1;
 }
 
+// Reads the style from the fields.
 void TabRecord::restyle() {
   const int32_t position = number(f::tabposition);
-  const TabControl::Style style{.position = TabControl::Position(position >= 0 && position < 8 ? position : 0),
+  const bool has_position = position >= 0 && position < 8;
+  const TabControl::Style style{.position = TabControl::Position(has_position ? position : 0),
                                 .align = draw::Align(choice(f::alignment, 2)),
                                 .fixed_width = flag(f::fixedwidth),
                                 .multiline = flag(f::multiline),
@@ -178,6 +183,7 @@ void TabRecord::restyle() {
   restyle(style);
 }
 
+// All pictures are drawn in the size of the first one.
 void TabRecord::restyle(TabControl::Style style) {
   for (const Ref<UserObject>& page : pages())
     if (page->picture && !style.picture_size.width) style.picture_size = page->picture->size();
@@ -200,6 +206,7 @@ void TabRecord::fit_pages() {
   if (const Ref<UserObject> page = selected_page()) page->widget->set_visible(page->flag(page_field::visible));
 }
 
+// The focus goes to the first control of the page, which follows the tab control itself in the tab order.
 void TabRecord::focus_page() {
   const Ref<WindowRecord> around = window();
   if (!around) return;
@@ -214,9 +221,10 @@ void TabRecord::show_selected() {
   const size_t index = size_t(tabs().selected());
   if (index >= all.size()) return;
   const Ref<UserObject> page = all[index];
-  const bool other = selected_.lock() != page;
+  const bool changes = selected_.lock() != page;
   selected_ = page;
-  const bool focus_on_page = other && has_focus_within(*this) && !widget->focused();
+  // A control of the old page can't keep the focus.
+  const bool focus_on_page = changes && has_focus_within(*this) && !widget->focused();
   told_ = true;
   store_number(f::selectedtab, int32_t(index) + 1);
   page->create_late();
@@ -229,10 +237,12 @@ void TabRecord::show_selected() {
 
 void TabRecord::select_near(int32_t index) {
   if (!live || tabs().selected() >= 0) return;
+  // The page that has moved up to this place, or the next behind it; at the end the last one before it.
   int32_t heir = tabs().neighbour(index - 1, 1);
   if (heir < index) heir = tabs().neighbour(std::min(index, tabs().count()), -1);
-  if (heir < 0 || tabs().select(heir) || tabs().selected() >= 0) return;
-  // Refusing is for keeping the old page, and there is none.
+  if (heir < 0) return;
+  if (tabs().select(heir) || tabs().selected() >= 0) return;
+  // A script has refused. That is for keeping the old page, and there is none, so the new one is shown all the same.
   if (const std::vector<Ref<UserObject>> all = pages(); size_t(heir) < all.size()) selected_ = all[heir];
   pages_changed();
   show_selected();
@@ -253,6 +263,7 @@ void TabRecord::created() {
       {.window = widget->handle(), .message = select_first_page, .attachment = std::make_shared<FirstSelection>()});
 }
 
+// Raises the events of a selection for the page that the window has shown from the beginning.
 void TabRecord::first_selection() {
   const int32_t index = tabs().selected();
   const Ref<UserObject> page = selected_page();
@@ -261,6 +272,7 @@ void TabRecord::first_selection() {
   if (!tabs().select(wanted, told_ ? index : -1)) show_selected();
 }
 
+// Puts a page in front of the one at `to`, or last when there is none.
 bool TabRecord::move(int32_t from, int32_t to) {
   const int32_t count = int32_t(children.size());
   const int32_t selected = tabs().selected();
@@ -268,7 +280,8 @@ bool TabRecord::move(int32_t from, int32_t to) {
   if (to < 0 || to >= count) to = count;
   const Ref<CtlData> page = children[from];
   children.erase(children.begin() + from);
-  children.insert(children.begin() + to - (from < to), page);
+  if (from < to) --to;  // the pages behind the old place have moved up
+  children.insert(children.begin() + to, page);
   FN_RebuildControlArray(*this);
   std::vector<TabControl::Tab> all;
   for (const Ref<UserObject>& each : pages()) all.push_back(tab_of(*each));
@@ -316,7 +329,8 @@ void TabRecord::add_tab_stops(std::vector<Ref<CtlData>>& stops) {
 }
 
 bool TabRecord::cycle_pages(bool backward) {
-  const int32_t next = widget->usable() ? tabs().neighbour(tabs().selected(), backward ? -1 : 1) : -1;
+  if (!widget->usable()) return true;
+  const int32_t next = tabs().neighbour(tabs().selected(), backward ? -1 : 1);
   if (next != tabs().selected()) tabs().select(next);
   return true;
 }
@@ -336,16 +350,19 @@ bool TabRecord::select_by_letter(char16_t letter) {
 
 namespace {
 
+// (variable [, parameter] [, class name], index): a new page in front of that one.
 int32_t open_tab(ObThis* s, uint32_t count, bool with_parameter) {
   const auto tab = std::dynamic_pointer_cast<TabRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
   OpenControlRequest request(s, count, with_parameter);
   const int32_t index = request.number() - 1;
-  OB_OBJECT_BASE* const object = tab && tab->live ? request.object(*tab, true) : nullptr;
-  if (!object || !object_is_a(s, object, class_handle(s->typedef_group_id, ids::type::userobject)))
-    return request.answer(false);
+  if (!tab || !tab->live) return request.answer(false);
+  OB_OBJECT_BASE* const object = request.object(*tab, true);
+  if (!object) return request.answer(false);
+  if (!object_is_a(s, object, class_handle(s->typedef_group_id, ids::type::userobject))) return request.answer(false);
   const auto page = std::dynamic_pointer_cast<UserObject>(FN_AttachOpenedControl(object, *tab));
   if (!page) return request.answer(false);
   tab->pages_changed();
+  // A page that gets its controls only when it is shown keeps the parameter until then.
   if (!page->has_controls && request.parameter()) page->parameter.emplace(s, *request.parameter());
   request.store_parameter();
   page->trigger_on_controls(kxm_constructor);
@@ -356,6 +373,7 @@ int32_t open_tab(ObThis* s, uint32_t count, bool with_parameter) {
   return request.answer(true);
 }
 
+// Scripts name a page by its object, its class or its number. -1: there is none.
 int32_t page_named_by(TabRecord& tab, const OBDATA& value) {
   if (value.is_object()) return tab.index_of(FN_GetObjectWindowRecord(value.object).get());
   if (value.type != type_string) return ot_get_long_value(value) - 1;
@@ -371,7 +389,8 @@ int32_t fnTCOpenTabWithParm(ObThis* s, uint32_t count) { return open_tab(s, coun
 
 int32_t fnTCCloseTab(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](TabRecord& tab, Ref<CtlData> page) {
-    return tab.index_of(page.get()) >= 0 && FN_CloseOpenedControl(*page) ? 1 : -1;
+    if (tab.index_of(page.get()) < 0) return -1;
+    return FN_CloseOpenedControl(*page) ? 1 : -1;
   });
 }
 

@@ -25,7 +25,8 @@ void set_up_bars(UserObject& u) {
 
 void set_scrolling(CtlData& c, const Field&) {
   // A page has the size of its tab control, whatever a script assigns.
-  const bool resized = !record_of(c).tab() && (c.assigned == f::width || c.assigned == f::height);
+  const bool has_own_size = !record_of(c).tab();
+  const bool resized = has_own_size && (c.assigned == f::width || c.assigned == f::height);
   if (!c.assigned || resized) record_of(c).designed_size = c.bounds().size();
   set_up_bars(record_of(c));
 }
@@ -37,11 +38,15 @@ void set_look(CtlData& c, const Field& row) {
   else c.widget->set_border(ui::Border::box);
 }
 
+// Only a page has a picture, on its tab. A name that leads nowhere shows as such.
 void load_picture(CtlData& c, const Field&) {
-  const std::u16string name = record_of(c).tab() ? c.text(f::picturename) : std::u16string();
+  std::u16string name;
+  if (record_of(c).tab()) name = c.text(f::picturename);
   PictureList list{.mask = c.number(f::picturemaskcolor)};
-  if (!name.empty() && FN_ResAddListPicture(c.runtime, list, name) < 0)
-    FN_ResAddListPicture(c.runtime, list, u"NotFound!");
+  if (!name.empty()) {
+    const int32_t number = FN_ResAddListPicture(c.runtime, list, name);
+    if (number < 0) FN_ResAddListPicture(c.runtime, list, u"NotFound!");
+  }
   record_of(c).picture = list.pictures.empty() ? nullptr : list.pictures[0];
 }
 
@@ -112,6 +117,7 @@ int32_t UserObject::procedure(const Message& m) {
   return CtlData::procedure(m);
 }
 
+// The pages of a tab control with `createondemand` get their controls later, by create_late.
 bool UserObject::create_children() {
   const Ref<TabRecord> around = tab();
   if (around) widget->set_visible(false);
@@ -125,11 +131,13 @@ void UserObject::create_late() {
   has_controls = true;
   const Ref<CtlData> keep = self();
   if (custom()) FN_CtlCreateAll(*this);
-  if (const std::optional<HeldValue> given = std::exchange(parameter, {})) FN_SetMessageParm(runtime, given->get());
+  const std::optional<HeldValue> given = std::exchange(parameter, {});
+  if (given) FN_SetMessageParm(runtime, given->get());
   trigger_on_controls(kxm_constructor);
 }
 
-// Scripts can open, create and close in the middle of the window's own round, so each must count for itself.
+// Each user object runs its constructors once and its destructors once. Scripts can open, create and close in the
+// middle of the window's own round, so each must count for itself.
 void UserObject::trigger_on_controls(SystemEvent event) {
   const Stage before = event == kxm_constructor ? Stage::made : Stage::constructed;
   if (!has_controls || stage_ != before) return;
@@ -137,6 +145,7 @@ void UserObject::trigger_on_controls(SystemEvent event) {
   CtlData::trigger_on_controls(event);
 }
 
+// A page is shown by being selected. Hiding one takes away its tab.
 bool UserObject::set_visible(bool on) {
   const Ref<TabRecord> around = tab();
   if (!around) return CtlData::set_visible(on);

@@ -26,11 +26,15 @@ void fit_to_clip(CtlData& c) {
 
 void open_clip(CtlData& c, const Field&) {
   const std::u16string name = c.text(f::animationname);
-  const bool same = same_name(std::exchange(static_cast<AnimationRecord&>(c).name, name), name);
+  std::u16string& opened = static_cast<AnimationRecord&>(c).name;
+  const bool same = same_name(opened, name);
+  opened = name;
   if (same && c.assigned == f::animationname) return;
   draw::ImageRef clip = FN_ResCreateBitmap(c.runtime, name);
-  // Without the colour of its corner; many a GIF has none there.
-  if (clip && c.flag(f::transparent) && clip->pixel({0, 0}).alpha) clip = clip->cut_out(clip->pixel({0, 0}));
+  if (clip && c.flag(f::transparent)) {
+    const ui::Color background = clip->pixel({0, 0});
+    if (background.alpha) clip = clip->cut_out(background);  // many a GIF has a transparent one already
+  }
 
   Animation& animation = c.as<Animation>();
   animation.set_clip(clip);
@@ -61,6 +65,7 @@ constexpr Notification notifications[] = {
     {Animation::stopped, kxm_animatestop},
 };
 
+// Frames and repetitions; -1 stands for the last frame, or for no end.
 constexpr bool is_count(int32_t n) { return n >= -1 && n <= 0xFFFF; }
 
 }  // namespace
@@ -71,14 +76,17 @@ extern const ControlClass animation_control{.make = make_control<Animation, Anim
                                             .notifications = notifications};
 
 int32_t fnPlayAnimation(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](Animation& a, int32_t from, int32_t to, int32_t times) {
-    return is_count(from) && is_count(to) && is_count(times) && a.play(from, to, times) ? 1 : -1;
+  return method<int16_t>(s, [](Animation& animation, int32_t from, int32_t to, int32_t times) {
+    if (!is_count(from) || !is_count(to) || !is_count(times)) return -1;
+    return animation.play(from, to, times) ? 1 : -1;
   });
 }
 
 int32_t fnSeekAnimation(ObThis* s, uint32_t) {
-  return method<int16_t>(
-      s, [](Animation& a, int32_t frame) { return is_count(frame) && a.play(frame, frame, 1) ? 1 : -1; });
+  return method<int16_t>(s, [](Animation& animation, int32_t frame) {
+    if (!is_count(frame)) return -1;
+    return animation.play(frame, frame, 1) ? 1 : -1;
+  });
 }
 
 int32_t fnStopAnimation(ObThis* s, uint32_t) {

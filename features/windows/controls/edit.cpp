@@ -16,6 +16,7 @@ using ui::Edit;
 
 enum Code { got_focus = 0x100, lost_focus = 0x200, no_space = 0x500, modified = 0x60C, drop, enter, leave, within };
 
+// Whether the key would take something out of the text.
 bool erases(const Message& key) {
   if (key.wparam == ui::key_back || key.wparam == ui::key_delete) return true;
   return key.wparam == ui::key_insert && !ui::desktop().modifiers().control;  // with Control it copies
@@ -25,6 +26,7 @@ bool erases(const Message& key) {
 
 // ---- Keys and the focus
 
+// The event `modified` comes when a person leaves the field or presses Enter, not with each letter.
 void EditRecord::tell_if_modified() {
   if (!as<Edit>().modified()) return;
   as<Edit>().set_modified(false);
@@ -37,13 +39,19 @@ int32_t EditRecord::procedure(const Message& m) {
   switch (m.message) {
     case WM_KILLFOCUS: tell_if_modified(); break;
     case WM_KEYDOWN:
-      if (is_enter) enter_is_text_ = types_enter();
-      if (is_enter && enter_is_text_) return dispatch(m);
-      if (is_enter && !has_lines()) tell_if_modified();
-      if (!live || FN_ControlKeyNavigate(*this, m) || (as<Edit>().read_only() && erases(m))) return 0;
+      if (is_enter) {
+        enter_is_text_ = types_enter();
+        if (enter_is_text_) return dispatch(m);
+        if (!has_lines()) tell_if_modified();
+      }
+      if (!live || FN_ControlKeyNavigate(*this, m)) return 0;
+      if (as<Edit>().read_only() && erases(m)) return 0;
       return dispatch(m);
     case WM_KEYUP:
-      if (is_enter && has_lines() && (!flag(many::ignoredefaultbutton) || FN_HasDefaultButton(*this))) return 0;
+      if (is_enter && has_lines()) {
+        const bool may_press_button = !flag(many::ignoredefaultbutton);
+        if (may_press_button || FN_HasDefaultButton(*this)) return 0;
+      }
       break;
     case WM_CHAR:
       if (is_enter) {
@@ -92,15 +100,16 @@ void set_first_text(CtlData& c, const Field& row) {
   store_text(c, {});
 }
 
+// Another letter case also changes the text that is there, by giving it once more. Nothing else changes with that.
 void set_case(CtlData& c, const Field& row) {
-  c.as<Edit>().set_case(Edit::Case(c.number(row.ids[0])));
-  if (c.assigned && !c.widget->text().empty()) {
-    const bool was_modified = c.as<Edit>().modified();
-    const ui::Range selected = c.as<Edit>().editor().selection();
-    c.widget->set_text(std::u16string(c.widget->text()));
-    c.as<Edit>().select(selected.start, selected.end);
-    c.as<Edit>().set_modified(was_modified);
-  }
+  Edit& edit = c.as<Edit>();
+  edit.set_case(Edit::Case(c.number(row.ids[0])));
+  if (!c.assigned || edit.text().empty()) return;
+  const bool was_modified = edit.modified();
+  const ui::Range selected = edit.editor().selection();
+  edit.set_text(std::u16string(edit.text()));
+  edit.select(selected.start, selected.end);
+  edit.set_modified(was_modified);
 }
 
 void set_alignment(CtlData& c, const Field&) { c.as<Edit>().set_align(draw::Align(c.choice(many::alignment, 2))); }
@@ -115,6 +124,7 @@ void set_scrolling(CtlData& c, const Field&) {
   edit.set_bar(ui::Axis::vertical, c.flag(many::vscrollbar) ? ui::Bar::always : ui::Bar::never);
 }
 
+// The shared rows name fields by the numbers of singlelineedit, which must be those of multilineedit, too.
 static_assert(uint16_t(one::text) == many::text && uint16_t(one::textsize) == many::textsize);
 
 constexpr Field shared_fields[] = {
@@ -185,6 +195,7 @@ constexpr Command commands[] = {
 int32_t selected_length(const Edit& edit) { return int32_t(edit.editor().selection().size()); }
 size_t selection_start(const Edit& edit) { return edit.editor().selection().start; }
 
+// clear, copy and cut answer how many characters were selected.
 int32_t send_for_selection(ObThis* s, uint32_t message) {
   return method<int32_t>(s, [=](Edit& edit) {
     const int32_t length = selected_length(edit);
@@ -212,6 +223,7 @@ int32_t fnEDITClear(ObThis* s, uint32_t) { return send_for_selection(s, WM_CLEAR
 int32_t fnEDITCopy(ObThis* s, uint32_t) { return send_for_selection(s, WM_COPY); }
 int32_t fnEDITCut(ObThis* s, uint32_t) { return send_for_selection(s, WM_CUT); }
 
+// Answers how many characters have come in.
 int32_t fnEDITPaste(ObThis* s, uint32_t) {
   return method<int32_t>(s, [](Edit& edit) {
     const size_t before = selection_start(edit);
@@ -262,8 +274,10 @@ int32_t fnEDITLineCount(ObThis* s, uint32_t) {
 }
 
 int32_t fnEDITLineLength(ObThis* s, uint32_t) {
-  return method<int32_t>(
-      s, [](Edit& edit) { return edit.text().empty() ? 0 : edit.editor().line_around(selection_start(edit)).size(); });
+  return method<int32_t>(s, [](Edit& edit) {
+    if (edit.text().empty()) return size_t(0);
+    return edit.editor().line_around(selection_start(edit)).size();
+  });
 }
 
 int32_t fnEDITPosition(ObThis* s, uint32_t) {

@@ -13,15 +13,18 @@
 namespace kx {
 namespace {
 
-// Without a scheme it is a path if that file exists, or else a site. Empty for an address that would do more than show
-// something.
+// An address without a scheme is a path if that file exists, or else a site. Empty for an address that would do more
+// than show something.
 std::string uri_of(std::u16string_view address) {
   std::string text = to_utf8(address);
   if (address.empty() || only_shows(address)) return text;
   std::error_code error;
   if (const auto path = full_path(address); path && std::filesystem::is_regular_file(*path, error)) text = *path;
-  if (text[0] != '/') return text[std::min(text.find_first_of(":/."), text.size() - 1)] == ':' ? "" : "https://" + text;
-  return file_uri(text);
+  if (text[0] == '/') return file_uri(text);
+  const size_t end_of_word = text.find_first_of(":/.");
+  const bool has_scheme = end_of_word != text.npos && text[end_of_word] == ':';
+  if (has_scheme) return "";
+  return "https://" + text;
 }
 
 }  // namespace
@@ -30,7 +33,8 @@ int32_t LinkRecord::notified(const ui::Notice& notice, const Message& m) {
   const int32_t result = CtlData::notified(notice, m);
   if (notice.code != button_code::clicked || !live || runtime->restrictions) return result;
   const std::string uri = uri_of(text(url_field_));
-  display::Display* const display = uri.empty() ? nullptr : ui::desktop().display();
+  if (uri.empty()) return result;
+  display::Display* const display = ui::desktop().display();
   if (!display) return result;
   display->open_link(uri);
   return 1;
@@ -41,14 +45,15 @@ int32_t LinkRecord::procedure(const Message& m) {
   return CtlData::procedure(m);
 }
 
-// It takes back only its own text.
+// Puts the address into the micro-help, or takes it away again. Another text that a script has put there stays.
 void LinkRecord::show_address(bool on) {
   const std::u16string address = on ? text(url_field_) : u"";
   const Ref<WindowRecord> own = window();
   if (!own || address == shown_) return;
   const std::u16string before = std::exchange(shown_, address);
   const Ref<WindowRecord> frame = frame_of(*own);
-  if (on || before.starts_with(FN_GetMicroHelp(*frame))) FN_SetMicroHelp(*frame, address);
+  const bool still_ours = before.starts_with(FN_GetMicroHelp(*frame));  // which shows only the beginning
+  if (on || still_ours) FN_SetMicroHelp(*frame, address);
 }
 
 }  // namespace kx

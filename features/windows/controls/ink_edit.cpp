@@ -21,11 +21,13 @@ int32_t InkRecord::procedure(const Message& m) {
 }
 
 void set_pen(ui::InkPen& pen, CtlData& c, const Field& row) {
+  constexpr int32_t largest = 1000;
   const auto [color, transparency, width, height, tip, smooth, even, none] = row.ids;
   pen.style.color = c.color(color);
   pen.style.color.alpha = uint8_t(255 - std::clamp(c.number(transparency), 0, 255));
-  pen.style.width = std::clamp(c.number(width), 1, 1000);
-  pen.style.height = c.number(height) > 0 ? std::min(c.number(height), 1000) : pen.style.width;
+  pen.style.width = std::clamp(c.number(width), 1, largest);
+  const bool has_height = c.number(height) > 0;  // else the tip is as high as it is wide
+  pen.style.height = has_height ? std::min(c.number(height), largest) : pen.style.width;
   pen.style.square = c.flag(tip);
   pen.style.smooth = c.flag(smooth);
   pen.ignores_pressure = c.flag(even);
@@ -40,7 +42,7 @@ enum Code { got_focus = 504, lost_focus = 302, modified = 0x60C };
 
 class InkEditRecord : public InkRecord {
  public:
-  bool was_modified = false;
+  bool was_modified = false;  // since a script has last said otherwise
 
   bool begin() override {
     as<InkEdit>().listener = [this](ui::Edit::Code code) {
@@ -51,8 +53,9 @@ class InkEditRecord : public InkRecord {
 
   // Enter and letters are the text's, not the window's.
   int32_t procedure(const Message& m) override {
+    const bool is_enter = m.message == WM_KEYDOWN && m.wparam == ui::key_enter;
     if (m.message == WM_CHAR && m.wparam == ui::key_tab && !ui::desktop().modifiers().control) return 0;
-    if (m.message == WM_CHAR || (m.message == WM_KEYDOWN && m.wparam == ui::key_enter)) return dispatch(m);
+    if (m.message == WM_CHAR || is_enter) return dispatch(m);
     return InkRecord::procedure(m);
   }
 
@@ -60,12 +63,15 @@ class InkEditRecord : public InkRecord {
   void text_changed() {
     store_text(f::text, widget->text());
     post(ui::Edit::changed);
-    if (as<InkEdit>().modified() && !std::exchange(was_modified, true)) post(modified);
+    if (!as<InkEdit>().modified() || was_modified) return;
+    was_modified = true;
+    post(modified);
   }
 
+  // The events run when the widget is done with the change.
   void post(int32_t code) {
-    if (const Ref<ui::Widget> parent = widget->parent())
-      parent->post(WM_COMMAND, uint32_t(pack_words(0, code)), int32_t(widget->handle()));
+    const Ref<ui::Widget> parent = widget->parent();
+    if (parent) parent->post(WM_COMMAND, uint32_t(pack_words(0, code)), int32_t(widget->handle()));
   }
 };
 
@@ -176,8 +182,8 @@ int32_t fnInkEditSetModified(ObThis* s, uint32_t) {
 
 int32_t fnInkEditGetStatus(ObThis* s, uint32_t) {
   const auto c = current_record(s);
-  return Arguments(s).answer(
-      node_enumerated(c ? uint16_t(c->as<InkEdit>().status()) : 0, ids::type::inkeditstatus, no_group));
+  const uint16_t status = c ? uint16_t(c->as<InkEdit>().status()) : 0;
+  return Arguments(s).answer(node_enumerated(status, ids::type::inkeditstatus, no_group));
 }
 
 }  // namespace kx

@@ -26,10 +26,9 @@ class InkPictureRecord : public InkRecord {
 
   int32_t procedure(const Message& m) override {
     const int32_t answer = InkRecord::procedure(m);
-    if (m.message == WM_SIZE && live) {
-      const ui::Rect at = widget->bounds();
-      trigger(kxm_inkpsizechanged, {node_long(at.x), node_long(at.y), node_long(at.right()), node_long(at.bottom())});
-    }
+    if (m.message != WM_SIZE || !live) return answer;
+    const ui::Rect at = widget->bounds();
+    trigger(kxm_inkpsizechanged, {node_long(at.x), node_long(at.y), node_long(at.right()), node_long(at.bottom())});
     return answer;
   }
 };
@@ -87,15 +86,19 @@ int32_t show_picture(InkPad& pad, const draw::ImageRef& picture) {
 
 using Choice = std::optional<int16_t>;
 
+// A number that an enumeration doesn't have counts as its first value.
 File ink_bytes(const InkPad& pad, Choice format, Choice packing) {
   const auto up_to = [](Choice given, uint16_t last) {
-    return uint16_t(given.value_or(0)) <= last ? given.value_or(0) : 0;
+    const int16_t number = given.value_or(0);
+    return uint16_t(number) <= last ? number : 0;
   };
   return ui::write_ink(pad.ink(), ui::InkFormat(up_to(format, 3)), ui::InkPacking(up_to(packing, 2)));
 }
 
 File picture_bytes(InkPad& pad, int16_t format, std::optional<bool> with_ink) {
-  return draw::encode(*pad.snapshot(with_ink.value_or(true)), draw::FileType(uint16_t(format) <= 4 ? format : 1));
+  constexpr uint16_t last_format = 4;
+  const bool has_format = uint16_t(format) <= last_format;
+  return draw::encode(*pad.snapshot(with_ink.value_or(true)), draw::FileType(has_format ? format : 1));
 }
 
 // After a failure the old file is as it was.
@@ -104,6 +107,7 @@ int32_t save_file(Text name, const File& bytes) {
   return replace_file(native_path(name), {reinterpret_cast<const char*>(bytes.data()), bytes.size()}) ? 1 : -1;
 }
 
+// A variable that is null counts as a null argument.
 int32_t save_blob(ObThis* s, RefPackage* variable, const File& bytes) {
   const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
   if (!place || place->is_null()) return -1;
@@ -122,7 +126,8 @@ extern const ControlClass ink_picture{.make = make_control<InkPad, InkPictureRec
 int32_t fnInkPictureLoadInk(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](InkPictureRecord& c, Text name) {
     const std::optional<std::string> file = read_whole_file(native_path(name));
-    return file ? load_ink(c, {reinterpret_cast<const uint8_t*>(file->data()), file->size()}, name) : -1;
+    if (!file) return -1;
+    return load_ink(c, {reinterpret_cast<const uint8_t*>(file->data()), file->size()}, name);
   });
 }
 

@@ -24,8 +24,12 @@ class CalendarRecord final : public CtlData {
 
 // ---- Fields
 
+// A text can't be transparent; it then has the usual colour.
 void set_colors(CtlData& c, const Field&) {
-  const auto ink = [&](uint16_t field) { return c.color(field).alpha ? c.color(field) : ui::look::ink; };
+  const auto ink = [&](uint16_t field) {
+    const ui::Color color = c.color(field);
+    return color.alpha ? color : ui::look::ink;
+  };
   c.as<Calendar>().set_colors({.title = ink(f::titletextcolor),
                                .title_back = c.color(f::titlebackcolor),
                                .month_back = c.color(f::monthbackcolor),
@@ -76,6 +80,7 @@ constexpr Notification notifications[] = {{Calendar::changed, kxm_mcdatechanged}
                                           {92, kxm_dragleave},
                                           {93, kxm_dragwithin}};
 
+// Messages that set a part of the calendar answer what it was before.
 template <int32_t Calendar::Style::*member, bool in_lparam = false>
 int32_t set_number(CtlData& c, const Message& m) {
   Calendar::Style style = c.as<Calendar>().style();
@@ -84,6 +89,7 @@ int32_t set_number(CtlData& c, const Message& m) {
   return before;
 }
 
+// wparam says which colour: the numbers are the places in `parts`.
 int32_t FN_MonthCalSetColor(CtlData& c, const Message& m) {
   Calendar& calendar = c.as<Calendar>();
   Calendar::Colors colors = calendar.colors();
@@ -120,7 +126,7 @@ DateTime date_of(Calendar::Day day) {
 
 enum Failure { refused = -1, null_argument = -2, not_shown = -3 };
 
-// The frame of a function.
+// A call of one of the class's functions: its arguments, the calendar and the answer.
 class Call : public Arguments {
  public:
   Call(ObThis* s, uint32_t count) : Arguments(s, count), s_(s) {
@@ -135,6 +141,7 @@ class Call : public Arguments {
     const Calendar::Day other = day();
     return {std::min(one, other), std::max(one, other)};
   }
+  // Puts the date into the variable that is the next argument.
   void give(const DateTime& value) {
     if (RefPackage* variable = place()) ot_assign_ref_date(s_, variable, value);
   }
@@ -173,13 +180,16 @@ int32_t fnMCSetBoldDate(ObThis* s, uint32_t count) {
   const bool on = call.boolean();
   const uint16_t repeat = call.more() ? call.choice() : 0;
   if (!call.calendar || !known) return call.result(-1);
-  call.calendar->set_bold(day, on, Calendar::Repeat(repeat <= ids::monthcalrepeat::yearly ? repeat : 0));
+  const bool has_repeat = repeat <= ids::monthcalrepeat::yearly;
+  call.calendar->set_bold(day, on, Calendar::Repeat(has_repeat ? repeat : 0));
   return call.result(0);
 }
 
+// Answers how many months can be seen. Whole weeks also take in parts of the months before and after.
 int32_t fnMCGetDisplayRange(ObThis* s, uint32_t count) {
   Call call(s, count);
-  RefPackage *const start = call.place(), *const end = call.place();
+  RefPackage* const start = call.place();
+  RefPackage* const end = call.place();
   const bool whole_weeks = !call.more() || call.choice() != ids::monthcaldisplay::wholemonths;
   if (!call.calendar || !start || !end) return call.result(-1);
   const Calendar::Days days = call.calendar->shown(whole_weeks);
@@ -188,6 +198,7 @@ int32_t fnMCGetDisplayRange(ObThis* s, uint32_t count) {
   return call.result(call.calendar->months() + (whole_weeks ? 2 : 0));
 }
 
+// 0; -1: there are no limits; -2: no calendar is shown.
 int32_t fnMCGetDateLimits(ObThis* s, uint32_t count) {
   Call call(s, count);
   if (!call.calendar) return call.result(-2);
@@ -197,6 +208,7 @@ int32_t fnMCGetDateLimits(ObThis* s, uint32_t count) {
   return call.result(limits ? 0 : -1);
 }
 
+// 0; -1: several days are selected, of which this is the first.
 int32_t fnMCGetSelectedDate(ObThis* s, uint32_t count) {
   Call call(s, count);
   if (!call.calendar) return call.result(-2);
@@ -205,6 +217,7 @@ int32_t fnMCGetSelectedDate(ObThis* s, uint32_t count) {
   return call.result(first == last ? 0 : -1);
 }
 
+// 0; -1: only one day is selected.
 int32_t fnMCGetSelectedRange(ObThis* s, uint32_t count) {
   Call call(s, count);
   if (!call.calendar) return call.result(-2);

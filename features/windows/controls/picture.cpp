@@ -14,17 +14,22 @@ namespace f = ids::picturehyperlink;
 using ui::Picture;
 
 struct ScriptPicture : Picture {
-  std::u16string name;   // that was last loaded
-  draw::ImageRef given;  // by setpicture, in its place
+  std::u16string name;   // of the picture that was last loaded
+  draw::ImageRef given;  // a picture from `setpicture`, which is shown instead
 };
 
+// With `originalsize` the control takes the size of its picture, if it may.
 void show_picture(CtlData& c, bool may_resize) {
   ScriptPicture& picture = c.as<ScriptPicture>();
   const bool mapped = c.flag(f::map3dcolors);
   const bool original_size = c.flag(f::originalsize);
   draw::ImageRef image;
-  if (picture.given) image = mapped ? map_3d_colors(picture.given) : picture.given;
-  else image = (mapped ? FN_ResCreateBitmap3D : FN_ResCreateBitmap)(c.runtime, picture.name);
+  if (picture.given) {
+    image = mapped ? map_3d_colors(picture.given) : picture.given;
+  } else {
+    const auto load = mapped ? FN_ResCreateBitmap3D : FN_ResCreateBitmap;
+    image = load(c.runtime, picture.name);
+  }
   picture.set_image(image);
   picture.set_stretched(!original_size);
   if (!image || !original_size || !may_resize) return;
@@ -37,7 +42,9 @@ void load_picture(CtlData& c, const Field&) {
   ScriptPicture& picture = c.as<ScriptPicture>();
   if (!c.assigned || c.assigned == f::picturename) {
     const std::u16string name = c.text(f::picturename);
-    if (same_name(std::exchange(picture.name, name), name) && !picture.given && c.assigned) return;
+    const bool same = same_name(picture.name, name);
+    picture.name = name;
+    if (same && !picture.given && c.assigned) return;
     picture.given = nullptr;
   }
   show_picture(c, c.assigned);

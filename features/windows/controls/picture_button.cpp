@@ -17,11 +17,13 @@ class PictureButtonRecord : public ButtonRecord {
   std::u16string loaded;  // the name of the picture that it shows
 };
 
+// Loads the picture for the button's state. A button with the picture's own size then takes that, too.
 void set_picture(CtlData& c, const Field&) {
   using enum PictureButton::Fit;
   std::u16string& loaded = static_cast<PictureButtonRecord&>(c).loaded;
   const std::u16string name = c.text(c.flag(f::enabled) ? f::picturename : f::disabledname);
-  if ((c.assigned == f::picturename || c.assigned == f::disabledname) && same_name(name, loaded)) return;
+  const bool names_picture = c.assigned == f::picturename || c.assigned == f::disabledname;
+  if (names_picture && same_name(name, loaded)) return;
   loaded = name;
 
   const auto load = c.flag(f::map3dcolors) ? FN_ResCreateBitmap3D : FN_ResCreateBitmap;
@@ -30,11 +32,15 @@ void set_picture(CtlData& c, const Field&) {
   PictureButton::Fit fit = c.flag(f::originalsize) ? original : stretched;
   if (stock) fit = icon;
   c.as<PictureButton>().set_picture(picture, fit);
-  if (!picture || !c.flag(f::originalsize) || !c.assigned || c.assigned == f::enabled) return;
-  c.set_bounds({c.bounds().x, c.bounds().y, picture->size().width + 2 * PictureButton::margin,
-                picture->size().height + 2 * PictureButton::margin});
+
+  const bool resizes = c.assigned && c.assigned != f::enabled;
+  if (!picture || !c.flag(f::originalsize) || !resizes) return;
+  const ui::Rect now = c.bounds();
+  const ui::Size size = picture->size();
+  c.set_bounds({now.x, now.y, size.width + 2 * PictureButton::margin, size.height + 2 * PictureButton::margin});
 }
 
+// The values of `vtextalign`: 0 takes several lines, from the top; 1 to 3 are the top, the middle and the bottom.
 void set_text_place(CtlData& c, const Field&) {
   using enum draw::VerticalAlign;
   const int32_t place = c.number(f::vtextalign);

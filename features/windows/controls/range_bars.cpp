@@ -28,6 +28,7 @@ enum Code : int32_t { got_focus = 19, lost_focus, drop, enter, leave, within };
 
 EventArguments thumb_position(CtlData&, const ui::Notice& notice) { return {node_integer(int16_t(notice.item))}; }
 
+// `store` copies the position into the class's field.
 template <void (*store)(CtlData&, const ui::Notice&)>
 constexpr Notification notifications[] = {
     {int(ScrollCode::line_back), kxm_sbnlineup, nullptr, store},
@@ -62,7 +63,8 @@ void FN_FieldSetScrollRange(CtlData& c, const Field&) {
 void set_standard_thickness(CtlData& c, const Field&) {
   if (!c.flag(s::stdheight)) return;
   ui::Rect r = c.bounds();
-  (c.as<ScrollBar>().axis() == Axis::horizontal ? r.height : r.width) = ui::Scroller::thickness;
+  if (c.as<ScrollBar>().axis() == Axis::horizontal) r.height = ui::Scroller::thickness;
+  else r.width = ui::Scroller::thickness;
   c.set_bounds(r);
 }
 
@@ -113,6 +115,7 @@ constexpr Field track_fields[] = {
     {set_tick_marks, {t::tickmarks}},
 };
 
+// Messages of scripts to track bars carry one number, or two in the halves of lparam.
 template <void (TrackBar::*setter)(int32_t), bool in_wparam = false>
 int32_t set_number(CtlData& c, const Message& m) {
   (c.as<TrackBar>().*setter)(in_wparam ? int16_t(m.wparam) : int16_t(m.lparam));
@@ -166,17 +169,23 @@ constexpr Field progress_fields[] = {
 
 enum ProgressMessage : uint32_t { new_range = WM_USER + 1, new_position, offset_position, new_step, take_step };
 
-// Each answers what it has replaced.
+// Each of the messages answers what it has replaced.
 int32_t work_progress_bar(CtlData& c, const Message& m) {
   ProgressBar& bar = c.as<ProgressBar>();
   const int32_t number = int32_t(m.wparam);
-  const int32_t before = m.message == new_range ? pack_words(bar.least(), bar.most()) : bar.position();
   if (m.message == new_step) return std::exchange(bar.step, number);
-  if (m.message == new_range) bar.set_range(uint16_t(m.lparam), uint16_t(m.lparam >> 16));
-  else if (m.message == take_step) bar.take_step();
-  else bar.set_position(int64_t(number) + (m.message == offset_position ? before : 0));
+  if (m.message == new_range) {
+    const int32_t range = pack_words(bar.least(), bar.most());
+    bar.set_range(uint16_t(m.lparam), uint16_t(m.lparam >> 16));
+    bar.update();
+    return range;
+  }
+  const int32_t position = bar.position();
+  if (m.message == take_step) bar.take_step();
+  else if (m.message == offset_position) bar.set_position(int64_t(position) + number);
+  else bar.set_position(number);
   bar.update();
-  return before;
+  return position;
 }
 
 constexpr Command progress_commands[] = {{new_range, work_progress_bar},

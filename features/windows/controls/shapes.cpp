@@ -11,16 +11,19 @@ namespace {
 namespace f = ids::roundrectangle;  // the others have the first of its fields
 using ui::Point, ui::Rect, ui::Shape;
 
-// A line has its end point where the others have their size.
+// In the bounds that scripts see, a line has its end point where the other shapes have their size.
 class ShapeRecord final : public CtlData {
  public:
   Rect bounds() const override {
     const Point from = as<Shape>().from();
-    const Point second = as<Shape>().to() - (is_line() ? Point() : from);
-    return {from.x, from.y, second.x, second.y};
+    const Point to = as<Shape>().to();
+    if (is_line()) return {from.x, from.y, to.x, to.y};
+    return {from.x, from.y, to.x - from.x, to.y - from.y};
   }
   void set_bounds(Rect r) override {
-    as<Shape>().set_ends(r.origin(), Point{r.width, r.height} + (is_line() ? Point() : r.origin()));
+    const Point from = r.origin();
+    const Point second{r.width, r.height};
+    as<Shape>().set_ends(from, is_line() ? second : from + second);
   }
   // Its widget's moves aren't the script's: the fields keep what was assigned, also when the window scrolls.
   int32_t procedure(const Message& message) override { return widget->behave(message); }
@@ -36,8 +39,12 @@ Ref<CtlData> make_shape() {
   return record;
 }
 
+// An assignment counts only for its own field: the window may have scrolled, and then the others are out of date.
 void set_place(CtlData& c, const Field& row) {
-  const auto [x, y, width, height] = std::tuple(row.ids[0], row.ids[1], row.ids[2], row.ids[3]);
+  const uint16_t x = row.ids[0];
+  const uint16_t y = row.ids[1];
+  const uint16_t width = row.ids[2];
+  const uint16_t height = row.ids[3];
   const auto changes = [&](uint16_t field) { return !c.assigned || c.assigned == field; };
   Rect r = c.bounds();
   if (changes(x)) r.x = pixels_x(c.number(x));
@@ -61,7 +68,9 @@ draw::Pen pen_of(const CtlData& c) {
 draw::Fill fill_of(const CtlData& c) {
   const auto hatch = draw::Hatch(c.number(f::fillpattern));
   const ui::Color lines = c.color(f::linecolor);
-  return hatch != draw::Hatch::none && !lines.alpha ? draw::Fill() : draw::Fill(c.color(f::fillcolor), hatch, lines);
+  const bool has_pattern = hatch != draw::Hatch::none;
+  if (has_pattern && !lines.alpha) return draw::Fill();  // which can't be seen then
+  return draw::Fill(c.color(f::fillcolor), hatch, lines);
 }
 
 void set_look(CtlData& c, const Field&) {

@@ -13,6 +13,9 @@ bool names_item(const std::vector<std::u16string>& items, std::u16string_view it
   return std::ranges::any_of(items, [&](const std::u16string& one) { return same_name(one, item); });
 }
 
+// In milliseconds: how long to wait for a partner.
+uint32_t patience_of(const ObThis* s) { return s->app_info ? s->app_info->ddeTimeout : 20000; }
+
 Packet acknowledgement(const Packet& of, bool positive) {
   Packet ack;
   ack.item = of.item;
@@ -58,6 +61,7 @@ bool ends_role(const Packet& end, bool as_server) {
   return !roles || roles == (as_server ? Packet::as_client : Packet::as_server);
 }
 
+// A partner that begins anew under other names has forgotten the old conversation, so that is replaced.
 void begin(std::list<Conversation>& all, const Conversation& wanted) {
   Conversation* const known = in_role(all, wanted.window, wanted.partner, wanted.as_server);
   if (!known) all.push_back(wanted);
@@ -86,6 +90,8 @@ uint32_t Conversations::own_window() {
   return own_->handle();
 }
 
+// The handle by which a partner is known here: its own, or that of an endpoint which passes everything on to another
+// process.
 uint32_t Conversations::stand_in(const Address& address) {
   if (address.peer.empty()) return address.window;
   std::unique_ptr<Endpoint>& known = stand_ins_[address];
@@ -115,7 +121,7 @@ void Conversations::count_listeners() {
 // ---- Asking
 
 uint32_t Conversations::initiate(uint32_t window, const Names& names, bool& existed) {
-  const std::optional<Address> server = find_server(names, window, s_->app_info ? s_->app_info->ddeTimeout : 20000);
+  const std::optional<Address> server = find_server(names, window, patience_of(s_));
   const uint32_t partner = server ? stand_in(*server) : 0;
   existed = find(window, partner) != nullptr;
   if (partner) begin(all, {window, partner, names, false, {}});
@@ -126,9 +132,9 @@ uint32_t Conversations::initiate(uint32_t window, const Names& names, bool& exis
 bool Conversations::post(uint32_t window, uint32_t partner, Kind kind, Packet packet) {
   const Message message{
       .window = partner, .message = kind, .wparam = window, .attachment = std::make_shared<Packet>(packet)};
-  const bool elsewhere =
-      std::ranges::any_of(stand_ins_, [&](const auto& one) { return one.second->handle() == partner; });
-  if (elsewhere) return Endpoint::send(message).has_value();
+  // A stand-in passes the message on at once. It may be gone before it could take a posted one.
+  for (const auto& [address, endpoint] : stand_ins_)
+    if (endpoint->handle() == partner) return Endpoint::send(message).has_value();
   return partner != Endpoint::everybody && Endpoint::post(message);
 }
 
@@ -137,8 +143,9 @@ std::optional<Conversations::Answer> Conversations::ask(uint32_t window, uint32_
   if (!post(window, partner, kind, packet)) return {};
   Wait wait{window, partner, packet.serial, kind, packet, bool(packet.flags & Packet::as_server), {}};
   MessageQueue& queue = *MessageQueue::of_thread();
-  const uint32_t patience = s_->app_info ? s_->app_info->ddeTimeout : 20000;
+  const uint32_t patience = patience_of(s_);
   const uint32_t start = queue.ticks();
+  // The timer does nothing but wake the loop below when the time is over.
   const uint32_t alarm = queue.set_timer(0, 0, patience, [](uint32_t, uint32_t, uint32_t) {});
   waits_.push_back(&wait);
   const auto end = afterwards([&] {
@@ -160,6 +167,7 @@ bool Conversations::terminate(uint32_t window, uint32_t partner, bool as_server)
   return done;
 }
 
+// Gives the packet to those who wait for it. True: it was data that somebody had requested, and has been taken.
 bool Conversations::answers_wait(uint32_t window, uint32_t partner, Kind kind, const Packet& packet) {
   bool taken = false;
   for (Wait* wait : waits_) {
@@ -187,6 +195,7 @@ bool Conversations::answers_wait(uint32_t window, uint32_t partner, Kind kind, c
 
 // ---- Being asked
 
+// Whether the window's script may see this request: it must serve the names and the item, and know the format.
 bool Conversations::is_served(uint32_t window, uint32_t partner, Kind kind, const Packet& packet) {
   const Conversation* conversation = in_role(all, window, partner, true);
   if (kind == WM_DDE_DATA) return !(packet.flags & Packet::response);  // else it has come too late
@@ -198,9 +207,11 @@ bool Conversations::is_served(uint32_t window, uint32_t partner, Kind kind, cons
   return kind == WM_DDE_UNADVISE || packet.format == CF_TEXT || packet.format == CF_UNICODETEXT;
 }
 
+// Runs the window's event for a request, and acknowledges it as the script has decided.
 void Conversations::serve(uint32_t window, uint32_t partner, Kind kind, const Packet& packet) {
   const Ref<CtlData> record = FN_GetWindowRecord(window);
-  Current now{kind, window, partner, packet, record && is_served(window, partner, kind, packet)};
+  const bool served = record && is_served(window, partner, kind, packet);
+  Current now{kind, window, partner, packet, served};
   if (now.accepted) {
     Current* const outer = current;
     current = &now;
@@ -208,7 +219,8 @@ void Conversations::serve(uint32_t window, uint32_t partner, Kind kind, const Pa
     record->trigger(event_of(kind));
     if (!record->live || kind == WM_DDE_REQUEST) return;  // its script answers by setdatadde
   }
-  if (Conversation* conversation = now.accepted ? in_role(all, window, partner, true) : nullptr) {
+  Conversation* const conversation = now.accepted ? in_role(all, window, partner, true) : nullptr;
+  if (conversation) {
     if (kind == WM_DDE_ADVISE && !conversation->has_link(packet.item)) conversation->links.push_back(packet.item);
     if (kind == WM_DDE_UNADVISE)
       std::erase_if(conversation->links,
@@ -247,12 +259,11 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
 
 // Without waiting for the partners: one that hangs mustn't keep the window open.
 void Conversations::window_ends(uint32_t window) {
-  if (services.erase(window)) withdraw(window);
-  all.remove_if([&](const Conversation& c) {
-    if (c.window != window) return false;
-    post(window, c.partner, WM_DDE_TERMINATE, end_of(c.as_server));
-    return true;
-  });
+  const bool was_server = services.erase(window) > 0;
+  if (was_server) withdraw(window);
+  for (const Conversation& c : all)
+    if (c.window == window) post(window, c.partner, WM_DDE_TERMINATE, end_of(c.as_server));
+  all.remove_if([&](const Conversation& c) { return c.window == window; });
   forget_on_bus(window);
   count_listeners();
 }

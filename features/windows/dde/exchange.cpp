@@ -12,6 +12,7 @@ namespace {
 constexpr char path[] = "/kx/dde";
 constexpr char interface[] = "kx.DDE1";
 
+// All threads of the process serve each other through this one.
 struct Exchange {
   std::mutex mutex;
   std::vector<std::pair<Names, uint32_t>> servers;
@@ -23,6 +24,8 @@ Exchange& exchange() {
   return one;
 }
 
+// The bus's name for a server: both names in lower case as hexadecimal digits, since the bus allows few characters. A
+// name can't be longer than 255 characters there; of longer ones there is only a hash.
 std::string bus_name(const Names& names) {
   std::string name = "kx.dde";
   for (const std::u16string& part : {names.application, names.topic}) {
@@ -40,6 +43,8 @@ void deliver(uint32_t window, Kind kind, const Address& from, Packet packet) {
       {.window = window, .message = kind, .wparam = from.window, .attachment = std::make_shared<Packet>(packet)});
 }
 
+// Begins a conversation with a window of this process. Of several that serve the same names the newest gets it; 0
+// without any.
 uint32_t initiate_here(const Names& names, const Address& client) {
   const std::lock_guard lock(exchange().mutex);
   const auto& servers = exchange().servers;
@@ -55,21 +60,31 @@ uint32_t initiate_here(const Names& names, const Address& client) {
 
 // ---- On the bus's thread
 
+// "Initiate" begins a conversation, "Post" brings a message of one. 0: the call is neither, or has other arguments.
 int take_call(sd_bus_message* call, void*, sd_bus_error*) {
-  const char *const sender = sd_bus_message_get_sender(call), *item, *value;
-  uint32_t to;
+  const char* const sender = sd_bus_message_get_sender(call);
+  if (!sender) return 0;
   uint32_t from;
+  if (sd_bus_message_is_method_call(call, interface, "Initiate") > 0) {
+    const char* application;
+    const char* topic;
+    if (sd_bus_message_read(call, "ssu", &application, &topic, &from) <= 0) return 0;
+    const uint32_t server = initiate_here({to_utf16(application), to_utf16(topic)}, {sender, from});
+    return sd_bus_reply_method_return(call, "u", server);
+  }
+
+  if (sd_bus_message_is_method_call(call, interface, "Post") <= 0) return 0;
+  uint32_t to;
   uint32_t kind;
-  if (sender && sd_bus_message_is_method_call(call, interface, "Initiate") > 0 &&
-      sd_bus_message_read(call, "ssu", &item, &value, &from) > 0)
-    return sd_bus_reply_method_return(call, "u", initiate_here({to_utf16(item), to_utf16(value)}, {sender, from}));
+  const char* item;
+  const char* value;
   Packet packet;
-  if (!sender || sd_bus_message_is_method_call(call, interface, "Post") <= 0 ||
-      sd_bus_message_read(call, "uuuuuuss", &to, &from, &kind, &packet.serial, &packet.format, &packet.flags, &item,
-                          &value) <= 0)
-    return 0;
+  const int status = sd_bus_message_read(call, "uuuuuuss", &to, &from, &kind, &packet.serial, &packet.format,
+                                         &packet.flags, &item, &value);
+  if (status <= 0) return 0;
   const std::lock_guard lock(exchange().mutex);
-  if (kind <= WM_DDE_INITIATE || kind > WM_DDE_EXECUTE || !exchange().lines.contains({to, {sender, from}})) {
+  const bool is_kind = kind > WM_DDE_INITIATE && kind <= WM_DDE_EXECUTE;
+  if (!is_kind || !exchange().lines.contains({to, {sender, from}})) {
     sd_bus_reply_method_errorf(call, SD_BUS_ERROR_ACCESS_DENIED, "there is no such conversation");
     return 1;
   }
@@ -80,6 +95,7 @@ int take_call(sd_bus_message* call, void*, sd_bus_error*) {
   return 1;
 }
 
+// The conversations with a process that has left the bus are over. An empty name: the bus itself has gone.
 void peer_gone(const std::string& peer) {
   const std::lock_guard lock(exchange().mutex);
   std::erase_if(exchange().lines, [&](const auto& line) {
@@ -102,7 +118,8 @@ bool on_bus() {
   return joined && bus::available();
 }
 
-// Without waiting on the bus's thread, where the other process's own question to us must go on meanwhile.
+// A question for a server in another process. Its answer comes to the bus's thread, which can't wait for it: the other
+// process may ask us something meanwhile.
 struct Initiation {
   uint32_t client;
   std::promise<std::optional<Address>> server;
@@ -112,8 +129,9 @@ int take_answer(sd_bus_message* answer, void* asked, sd_bus_error*) {
   const std::unique_ptr<Initiation> initiation(static_cast<Initiation*>(asked));
   const char* const sender = sd_bus_message_get_sender(answer);
   uint32_t window = 0;
-  if (!sender || sd_bus_message_is_method_error(answer, nullptr) || sd_bus_message_read(answer, "u", &window) <= 0 ||
-      !window) {
+  const bool answered = sender && !sd_bus_message_is_method_error(answer, nullptr);
+  const bool readable = answered && sd_bus_message_read(answer, "u", &window) > 0;
+  if (!readable || !window) {
     initiation->server.set_value({});
     return 0;
   }
@@ -151,13 +169,14 @@ std::optional<Address> find_server(const Names& names, uint32_t client, uint32_t
   std::future<std::optional<Address>> server;
   bus::run([&](sd_bus* bus) {
     auto initiation = std::make_unique<Initiation>(Initiation{client, {}});
+    const std::string application = bus::text_for_bus(names.application);
+    const std::string topic = bus::text_for_bus(names.topic);
+    const uint64_t microseconds = std::max(timeout, 1u) * uint64_t(1000);
     sd_bus_message* call = nullptr;
-    if (sd_bus_message_new_method_call(bus, &call, bus_name(names).c_str(), path, interface, "Initiate") >= 0 &&
-        sd_bus_message_append(call, "ssu", bus::text_for_bus(names.application).c_str(),
-                              bus::text_for_bus(names.topic).c_str(), client) >= 0 &&
-        sd_bus_call_async(bus, nullptr, call, take_answer, initiation.get(), std::max(timeout, 1u) * uint64_t(1000)) >=
-            0)
-      server = initiation.release()->server.get_future();
+    int status = sd_bus_message_new_method_call(bus, &call, bus_name(names).c_str(), path, interface, "Initiate");
+    if (status >= 0) status = sd_bus_message_append(call, "ssu", application.c_str(), topic.c_str(), client);
+    if (status >= 0) status = sd_bus_call_async(bus, nullptr, call, take_answer, initiation.get(), microseconds);
+    if (status >= 0) server = initiation.release()->server.get_future();  // take_answer frees it
     sd_bus_message_unref(call);
   });
   return server.valid() ? server.get() : std::nullopt;

@@ -15,6 +15,7 @@ constexpr int16_t not_ended = -3;
 constexpr int16_t null_argument = -9;
 constexpr int16_t no_window = -10;
 
+// A call of one of these functions: its arguments, and the window for which it speaks.
 class Call : public Arguments {
  public:
   Call(ObThis* s, uint32_t count, bool of_window) : Arguments(s, count), s(s), talk(Conversations::of(s)) {
@@ -33,6 +34,7 @@ class Call : public Arguments {
     window = around ? around->widget->handle() : talk.own_window();
   }
   bool has_window() const { return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(window)) != nullptr; }
+  // Ends the function. Without a window there is also an error.
   int32_t result(int code) {
     if (code == no_window && !null) rt_error(s, err_null_object);
     return answer(node_integer(int16_t(code)));
@@ -43,6 +45,7 @@ class Call : public Arguments {
   uint32_t window;
 };
 
+// The format that is offered first: Unicode, unless the environment asks for the older one.
 Format first_format() {
   const char* const wish = std::getenv("KX_DDE_ANSI");
   const std::u16string word = to_lower(to_utf16(wish ? wish : ""));
@@ -60,12 +63,16 @@ Packet packet_of(std::u16string_view item, std::u16string_view value = {}) {
 
 // ---- Clients
 
-// 1 or the code. A partner that doesn't take one format may take the other.
+// Asks the partner. 1, or the code of what has gone wrong. A partner that doesn't take one format may take the other.
 int exchange_with(Call& call, uint32_t partner, Kind kind, Packet& packet) {
   std::optional<Conversations::Answer> answer = call.talk.ask(call.window, partner, kind, packet);
-  if (kind == WM_DDE_EXECUTE) return answer >= Conversations::accepted ? 1 : not_taken;  // the command may be to end
+  if (kind == WM_DDE_EXECUTE) {
+    const bool ended = answer == Conversations::ended;  // which may have been the command
+    return ended || answer == Conversations::accepted ? 1 : not_taken;
+  }
   const bool silent = answer == Conversations::none && kind != WM_DDE_REQUEST;
-  if (answer == Conversations::refused || (silent && call.talk.find(call.window, partner))) {
+  const bool still_there = silent && call.talk.find(call.window, partner);
+  if (answer == Conversations::refused || still_there) {
     packet.format = packet.format == CF_TEXT ? CF_UNICODETEXT : CF_TEXT;
     answer = call.talk.ask(call.window, partner, kind, packet);
   }
@@ -77,25 +84,35 @@ int exchange_with(Call& call, uint32_t partner, Kind kind, Packet& packet) {
 int converse(Call& call, Kind kind, Packet& packet) {
   const OBDATA first = call.any();
   const bool by_names = first.type == type_string;
-  const Names names = by_names ? Names{std::u16string(text_of(first)), std::u16string(call.text())} : Names();
+  Names names;
+  if (by_names) {
+    names.application = text_of(first);
+    names.topic = call.text();
+  }
   call.take_client();
   if (call.null) return null_argument;
+
   bool existed = true;
-  const uint32_t partner =
-      by_names ? call.talk.initiate(call.window, names, existed) : uint32_t(ot_get_long_value(first));
-  if (by_names && !partner) return no_partner;
+  uint32_t partner = 0;
+  if (by_names) {
+    partner = call.talk.initiate(call.window, names, existed);
+    if (!partner) return no_partner;
+  } else {
+    partner = uint32_t(ot_get_long_value(first));
+  }
   const int code = exchange_with(call, partner, kind, packet);
-  // What this call has begun ends with it.
-  const bool is_own = !existed && call.talk.find(call.window, partner);
-  const bool hangs = is_own && !call.talk.terminate(call.window, partner);
-  return hangs && code == 1 ? not_ended : code;
+  if (existed || !call.talk.find(call.window, partner)) return code;
+  // A conversation that this call has begun ends with it.
+  const bool ended = call.talk.terminate(call.window, partner);
+  return code == 1 && !ended ? not_ended : code;
 }
 
 int32_t open_channel(Call call) {
   const Names names = call.names();
   call.take_client();
   bool existed;
-  const uint32_t partner = call.null ? 0 : call.talk.initiate(call.window, names, existed);
+  uint32_t partner = 0;
+  if (!call.null) partner = call.talk.initiate(call.window, names, existed);
   if (Conversation* const opened = call.talk.find(call.window, partner)) opened->channel = true;
   return call.answer(node_long(partner ? int32_t(partner) : no_partner));
 }
@@ -103,7 +120,8 @@ int32_t open_channel(Call call) {
 int32_t close_channel(Call call) {
   const uint32_t partner = uint32_t(call.whole());
   call.take_client();
-  return call.result(!call.null && call.talk.terminate(call.window, partner) ? 1 : not_ended);
+  const bool ended = !call.null && call.talk.terminate(call.window, partner);
+  return call.result(ended ? 1 : not_ended);
 }
 
 int32_t exec_remote(Call call) {
@@ -135,12 +153,16 @@ int32_t start_hot_link(Call call) {
   const std::u16string item(call.text());
   const Names names = call.names();
   if (call.null || !call.has_window()) return call.result(no_window);
-  const Conversation* known = client_conversation(call, names);
+  const Conversation* const known = client_conversation(call, names);
+  if (known && known->has_link(item)) return call.result(no_partner);
   bool existed = true;
-  const uint32_t partner = known ? known->partner : call.talk.initiate(call.window, names, existed);
-  if (!partner || (known && known->has_link(item))) return call.result(no_partner);
+  uint32_t partner = 0;
+  if (known) partner = known->partner;
+  else partner = call.talk.initiate(call.window, names, existed);
+  if (!partner) return call.result(no_partner);
   Packet packet = packet_of(item);
   const int code = exchange_with(call, partner, WM_DDE_ADVISE, packet);
+  // While the answer was waited for, the conversation may have ended.
   Conversation* const now = client_conversation(call, names);
   if (now && code == 1) now->links.push_back(item);
   else if (!existed) call.talk.terminate(call.window, partner);
@@ -152,13 +174,17 @@ int32_t stop_hot_link(Call call) {
   const Names names = call.names();
   if (call.null || !call.has_window()) return call.result(no_window);
   Conversation* known = client_conversation(call, names);
-  if (!known || !std::erase_if(known->links, [&](const auto& item) { return same_name(item, packet.item); }))
-    return call.result(no_partner);
+  if (!known) return call.result(no_partner);
+  const size_t removed = std::erase_if(known->links, [&](const auto& item) { return same_name(item, packet.item); });
+  if (!removed) return call.result(no_partner);
   const uint32_t partner = known->partner;
   const bool taken = call.talk.ask(call.window, partner, WM_DDE_UNADVISE, packet) >= Conversations::accepted;
+
+  // The last link takes its conversation along, unless a script has opened a channel.
   known = call.talk.find(call.window, partner);
-  const bool needed = known && (known->channel || !known->links.empty());
-  const bool hangs = known && !needed && !call.talk.terminate(call.window, partner);
+  const bool unused = known && !known->channel && known->links.empty();
+  bool hangs = false;
+  if (unused) hangs = !call.talk.terminate(call.window, partner);
   if (!taken) return call.result(not_taken);
   return call.result(hangs ? not_ended : 1);
 }
@@ -170,7 +196,7 @@ bool is_of_server(const Conversation& c, uint32_t window, const Names& names) {
   return c.window == window && c.as_server && c.names == names;
 }
 
-// ([window,] application, topic)
+// Reads ([window,] application, topic).
 Names served_names(Call& call) {
   OBDATA first = call.any();
   if (first.type != type_string) {
@@ -181,6 +207,7 @@ Names served_names(Call& call) {
   return {application, std::u16string(call.text())};
 }
 
+// startserverdde([window,] application, topic [, item ...])
 int32_t start_server(Call call) {
   Conversations::Service service{served_names(call), {}};
   if (call.null || !call.has_window()) return call.result(no_window);
@@ -190,10 +217,8 @@ int32_t start_server(Call call) {
     if (item.type == type_string) service.items.emplace_back(text_of(item));
   }
   call.null = false;  // a null only ends the list of items
-  const auto clashes = [&](const auto& other) {
-    return other.first == call.window || other.second.names == service.names;
-  };
-  if (std::ranges::any_of(call.talk.services, clashes)) return call.result(-1);
+  for (const auto& [window, other] : call.talk.services)
+    if (window == call.window || other.names == service.names) return call.result(-1);
   offer(service.names, call.window);
   call.talk.services[call.window] = std::move(service);
   call.talk.count_listeners();
@@ -215,7 +240,7 @@ int32_t stop_server(Call call) {
   return call.result(all_ended ? 1 : not_ended);
 }
 
-// (value) answers the running event, (value, application, topic, item) tells all who have a hot link.
+// setdatadde(value) answers the running event; with (value, application, topic, item) it tells all who have a hot link.
 int32_t set_data(Call call) {
   Packet packet = packet_of({}, call.text());
   if (!call.more()) {
@@ -241,7 +266,7 @@ int32_t set_data(Call call) {
 
 // ---- While an event runs
 
-// Gives the texts to the variables that are passed; none: the event isn't of that kind.
+// Gives the texts to the variables that are passed. Without texts the event isn't of that kind, and the answer is -1.
 int32_t tell(Call& call, const std::vector<std::u16string>& texts) {
   std::vector<RefPackage*> variables;
   while (call.more()) variables.push_back(call.variable());
@@ -255,12 +280,15 @@ int32_t get_value(Call call, bool command) {
   if (!now) return tell(call, {});
   const bool is_data = now->kind == WM_DDE_DATA || now->kind == WM_DDE_POKE;
   const bool fits = command ? now->kind == WM_DDE_EXECUTE : is_data;
-  return fits ? tell(call, {now->packet.value}) : tell(call, {});
+  if (!fits) return tell(call, {});
+  return tell(call, {now->packet.value});
 }
 
 int32_t get_origin(Call call, bool command) {
   const Conversations::Current* now = call.talk.current;
-  if (!now || (now->kind == WM_DDE_EXECUTE) != command) return tell(call, {});
+  if (!now) return tell(call, {});
+  const bool is_command = now->kind == WM_DDE_EXECUTE;
+  if (is_command != command) return tell(call, {});
   const bool as_server = now->kind != WM_DDE_DATA;
   const Conversation* const conversation = call.talk.find(now->window, now->partner, as_server);
   if (!conversation) return tell(call, {});
@@ -272,6 +300,7 @@ int32_t get_command(Call call) { return get_value(call, true); }
 int32_t get_data_origin(Call call) { return get_origin(call, false); }
 int32_t get_command_origin(Call call) { return get_origin(call, true); }
 
+// respondremote(boolean): what the running event's script says to the partner.
 int32_t respond(Call call) {
   const bool accept = call.boolean();
   if (call.talk.current && !call.null) call.talk.current->accepted = accept;

@@ -43,7 +43,8 @@ class DropDownRecord : public ListRecord {
   void set_bounds(ui::Rect r) override {
     height_ = std::max(r.height, 0);
     field().set_list_height(height_ - field().field_height());
-    r.height = std::max(field().shows_list() ? height_ : 0, field().field_height());
+    r.height = field().field_height();
+    if (field().shows_list()) r.height = std::max(height_, r.height);
     widget->set_bounds(r);
     if (live) store_size();
   }
@@ -72,14 +73,20 @@ void DropDownRecord::tell_if_modified() {
 
 // Keys that work the list are none of the window's. What is typed into the edit runs no events of keys.
 int32_t DropDownRecord::key(const Message& m) {
-  const bool system = m.message == WM_SYSKEYDOWN;
+  const bool with_alt = m.message == WM_SYSKEYDOWN;
   const bool edits = field().editable();
-  const bool vertical = m.wparam == ui::key_up || m.wparam == ui::key_down;
-  const bool closes = field().is_open() && (m.wparam == ui::key_enter || m.wparam == ui::key_escape);
-  if (edits && !system && m.wparam == ui::key_enter) tell_if_modified();
-  const bool own = closes || (vertical && (system || !edits));
-  if (!live || (!own && FN_ControlPreProcessMessage(*this, m))) return 0;
-  return edits ? widget->behave(m) : dispatch(m);
+  const bool was_open = field().is_open();
+  if (edits && !with_alt && m.wparam == ui::key_enter) tell_if_modified();
+
+  // Up and down walk through the list; in a field that is typed into only Alt does, which opens it.
+  const bool is_vertical = m.wparam == ui::key_up || m.wparam == ui::key_down;
+  const bool walks = is_vertical && (with_alt || !edits);
+  const bool ends_choice = m.wparam == ui::key_enter || m.wparam == ui::key_escape;
+  const bool works_list = walks || (ends_choice && was_open);
+  if (!live) return 0;
+  if (!works_list && FN_ControlPreProcessMessage(*this, m)) return 0;
+  if (edits) return widget->behave(m);
+  return dispatch(m);
 }
 
 int32_t DropDownRecord::procedure(const Message& m) {
@@ -89,17 +96,22 @@ int32_t DropDownRecord::procedure(const Message& m) {
     case WM_KEYUP:
     case WM_CHAR:
       if (!field().editable()) return dispatch(m);
-      return m.wparam == ui::key_tab || m.wparam == ui::key_enter ? 0 : widget->behave(m);
-    case WM_LBUTTONDOWN:  // where a press begins a drag, only the arrow opens the list
+      if (m.wparam == ui::key_tab || m.wparam == ui::key_enter) return 0;
+      return widget->behave(m);
+    case WM_LBUTTONDOWN: {  // where a press begins a drag, only the arrow opens the list
       if (!flag(ids::dragobject::dragauto)) break;
-      if (field().arrow().contains({low_half(uint32_t(m.lparam)), high_half(uint32_t(m.lparam))})) return dispatch(m);
+      const ui::Point at{low_half(uint32_t(m.lparam)), high_half(uint32_t(m.lparam))};
+      if (field().arrow().contains(at)) return dispatch(m);
       widget->focus();
       FN_ControlPreProcessMessage(*this, m);
       return run_message_event(m).value_or(0);
-    case WM_PARENTNOTIFY:  // a press in the list that always shows
-      if (m.wparam != WM_LBUTTONDOWN && m.wparam != WM_RBUTTONDOWN && m.wparam != WM_MBUTTONDOWN) break;
+    }
+    case WM_PARENTNOTIFY: {  // a press in the list that always shows
+      const bool is_press = m.wparam == WM_LBUTTONDOWN || m.wparam == WM_RBUTTONDOWN || m.wparam == WM_MBUTTONDOWN;
+      if (!is_press) break;
       run_message_event({.window = m.window, .message = m.wparam, .lparam = m.lparam});
       return 0;
+    }
     case WM_KILLFOCUS:
       field().close();
       tell_if_modified();
@@ -130,13 +142,18 @@ void set_sorted(CtlData& c, const Field&) { record(c).list().set_sorted(c.flag(f
 void set_limit(CtlData& c, const Field&) { c.as<DropDown>().set_limit(uint16_t(c.number(f::limit))); }
 void fit(CtlData& c, const Field&) { c.set_bounds(c.bounds()); }
 
+// The item of that text becomes the current one. Where nothing can be typed, the beginning of an item will do, and the
+// field then has its whole text.
 void set_text(CtlData& c, const Field&) {
   DropDown& field = c.as<DropDown>();
   const std::u16string text = c.text(f::text);
   field.set_text(text);
-  if (field.editable() && !text.empty() && field.text() == text)
-    field.list().set_current(field.list().find_exact(text));
-  if (!field.editable() && !text.empty() && field.list().find(text) >= 0) record(c).store_shown();
+  if (text.empty()) return;
+  if (field.editable()) {
+    if (field.text() == text) field.list().set_current(field.list().find_exact(text));
+  } else if (field.list().find(text) >= 0) {
+    record(c).store_shown();
+  }
 }
 
 void fill(CtlData& c, const Field& row) {
@@ -171,10 +188,11 @@ EventArguments chosen_item(CtlData& c, const ui::Notice&) {
   return {node_integer(int16_t(from_one(c.as<DropDown>().chosen())))};
 }
 
+// A choice from the list also modifies the field.
 int32_t then_modified(CtlData& c, const ui::Notice& notice, int32_t result) {
   const uint32_t sender = uint32_t(pack_words(c.widget->id, notice.code));
-  const int32_t own = c.trigger(kxm_cbnmodified, {}, sender, int32_t(c.widget->handle())).value_or(0);
-  return own ? own : result;
+  const int32_t answer = c.trigger(kxm_cbnmodified, {}, sender, int32_t(c.widget->handle())).value_or(0);
+  return answer ? answer : result;
 }
 
 constexpr Notification notifications[] = {
@@ -198,20 +216,24 @@ constexpr Notification notifications[] = {
 
 // ---- Functions
 
-// Also a sorted list puts the item there. At 0, and beyond the end, it is appended.
+// Puts an item at that index, even into a sorted list. At 0, and beyond the end, it is appended.
 int32_t insert(ui::ListBox& list, Text text, int16_t picture, int32_t index) {
   if (index < 0) return -1;
-  const int32_t end = list.count();
-  const int32_t place = index ? std::min(index - 1, end) : end;
+  int32_t place = list.count();
+  if (index > 0) place = std::min(index - 1, place);
   return from_one(list.insert(place, text, picture));
 }
 
 // For functions that work on the selected text, and give -1 where nothing can be typed.
 template <class Result, class Body>
 int32_t edit_method(ObThis* s, const Body& body) {
-  return method<Result>(s, [&](DropDown& field) { return field.editable() ? int32_t(body(field)) : -1; });
+  return method<Result>(s, [&](DropDown& field) {
+    if (!field.editable()) return -1;
+    return int32_t(body(field));
+  });
 }
 
+// clear, copy and cut answer how many characters were selected.
 int32_t send_for_selection(ObThis* s, uint32_t message) {
   return edit_method<int16_t>(s, [=](DropDown& field) {
     const size_t length = field.editor().selection().size();
@@ -241,7 +263,8 @@ int32_t fnPDDInsertItem(ObThis* s, uint32_t) {
   });
 }
 
-// A text that no item begins with changes nothing; an index that none has empties the field.
+// selectitem(text, after) or selectitem(index). A text that no item begins with changes nothing; an index that none has
+// empties the field.
 int32_t fnCOMBOSelectItem(ObThis* s, uint32_t count) {
   const auto chosen = [](DropDownRecord& c, int32_t index) {
     c.store_shown();

@@ -20,30 +20,39 @@ enum Kind : uint16_t { read_only = 1, hidden = 2, folders = 16, ordinary = 32, o
 // Only "*" and "?" are wild, and a name needs no dot to fit "*.*".
 bool fits(const std::string& name, const std::string& wanted) {
   std::string pattern;
-  for (const char c : wanted) pattern += c == '[' ? std::string("[[]") : std::string(1, c);
+  for (const char c : wanted) {
+    if (c == '[') pattern += "[[]";
+    else pattern += c;
+  }
   const auto matches = [&](const std::string& text) {
     return fnmatch(pattern.c_str(), text.c_str(), FNM_CASEFOLD) == 0;
   };
-  return matches(name) || (name.find('.') == name.npos && matches(name + '.'));
+  if (matches(name)) return true;
+  const bool has_dot = name.find('.') != name.npos;
+  return !has_dot && matches(name + '.');
 }
 
 bool is_wanted(const fs::directory_entry& file, uint16_t kinds) {
   if (!(kinds & only) || kinds & ordinary) return true;
-  return (kinds & hidden && file.path().filename().native()[0] == '.') ||
-         (kinds & read_only && access(file.path().c_str(), W_OK) != 0);
+  const bool is_hidden = file.path().filename().native()[0] == '.';
+  if (kinds & hidden && is_hidden) return true;
+  return kinds & read_only && access(file.path().c_str(), W_OK) != 0;
 }
 
-// Files, then "[folders]". It changes into the folder, so that what is chosen can be opened by its name.
+// Lists the files that fit, then "[folders]". Changes into the folder, so that what is chosen can be opened by its
+// name. Nothing when there is no such folder.
 std::optional<std::vector<std::u16string>> list_folder(Text spec, uint16_t kinds) {
   constexpr size_t longest = 259;
   if (spec.size() > longest) return {};
+  // What follows the last separator is a pattern if it has wild characters, else it is a part of the folder.
   const size_t cut = spec.find_last_of(u"/\\:") + 1;
   const bool wild = spec.find_first_of(u"*?", cut) != spec.npos;
   const Text folder = wild ? spec.substr(0, cut) : spec;
   const std::optional<std::string> path = full_path(folder.empty() ? u"." : folder);
+  if (!path) return {};
   std::error_code failed;
-  fs::directory_iterator entry = path ? fs::directory_iterator(*path, failed) : fs::directory_iterator();
-  if (!path || failed || chdir(path->c_str()) != 0) return {};
+  fs::directory_iterator entry(*path, failed);
+  if (failed || chdir(path->c_str()) != 0) return {};
 
   const std::string pattern = wild ? to_utf8(spec.substr(cut)) : "*";
   std::vector<std::u16string> files;
@@ -66,6 +75,7 @@ std::optional<std::vector<std::u16string>> list_folder(Text spec, uint16_t kinds
 
 }  // namespace
 
+// dirlist(spec, kinds [, label]): the label gets the folder's name.
 int32_t fnDirList(ObThis* s, uint32_t) {
   return method<bool>(s, [](ListRecord& c, Text spec, int16_t kinds, std::optional<Ref<CtlData>> label) {
     const auto names = list_folder(spec, uint16_t(kinds));
@@ -80,6 +90,8 @@ int32_t fnDirList(ObThis* s, uint32_t) {
   });
 }
 
+// dirselect(variable): the selected item as it can be put in front of another name. True for a folder. A name without a
+// dot gets one, so that scripts can tell it from a folder's.
 int32_t fnDirSelect(ObThis* s, uint32_t) {
   return method<bool>(s, [s](ListRecord& c, RefPackage* selection) {
     std::u16string name = c.list().item(c.list().first_selected());

@@ -1,4 +1,4 @@
-// With the functions that list boxes and drop-down lists have alike.
+// The pictures and first items of lists, and the functions that list boxes and drop-down lists have alike.
 #include "features/windows/lists/lists.h"
 
 #include "features/windows/method.h"
@@ -13,8 +13,9 @@ void NamedPictures::load(CtlData& c) {
     if (add(c, name) < 0) add(c, u"NotFound!");
 }
 
+// The fields of the size are read for the first picture, which may settle them.
 int32_t NamedPictures::add(CtlData& c, std::u16string_view name) {
-  constexpr int32_t largest = 1024;
+  constexpr int32_t largest = 1024;  // pixels
   const uint16_t width = names_ + 1;
   const uint16_t height = names_ + 2;
   const uint16_t mask = names_ + 3;
@@ -48,7 +49,8 @@ bool is_dragged(const CtlData& c) { return c.live && Windows::of(c.runtime).drag
 
 void ListRecord::fill(uint16_t items, uint16_t picture_numbers) {
   const std::vector<std::u16string> all = first_items(*this, items);
-  std::vector<int32_t> shown = picture_numbers ? numbers(picture_numbers) : std::vector<int32_t>();
+  std::vector<int32_t> shown;
+  if (picture_numbers) shown = numbers(picture_numbers);
   shown.resize(all.size());
   for (size_t i = 0; i < all.size(); ++i) list().add(all[i], int16_t(shown[i]));
   if (!picture_numbers) return;

@@ -20,18 +20,23 @@ constexpr std::pair<uint16_t, ListView::State> flags[] = {{f::hasfocus, ListView
                                                           {f::cuthighlighted, ListView::cut},
                                                           {f::drophighlighted, ListView::drop_target}};
 
+// An item's state has its flags in the low byte, the overlay picture in the next four bits, and the state picture in
+// the highest four.
 ListView::Item FN_ListViewItemFromObject(ObThis* s, OB_OBJECT_BASE* object) {
   const auto number = [object](uint16_t field) {
     const OBDATA value = ob_get_field(object, field);
     return value.is_null() ? int16_t(0) : int16_t(value.u);
   };
-  ListView::Item item{
-      .label = std::u16string(ob_get_string_field(object, f::label)),
-      .picture = number(f::pictureindex),
-      .state = uint16_t((number(f::overlaypictureindex) & 15) << 8 | (number(f::statepictureindex) & 15) << 12),
-      .place = {pixels_x(number(f::itemx)), pixels_y(number(f::itemy))}};
-  for (const auto& [field, bit] : flags) item.state |= number(field) ? bit : 0;
-  if (HeldValue data(s, ob_get_field(object, f::data)); data) item.data = std::make_shared<HeldValue>(std::move(data));
+  const int32_t overlay = number(f::overlaypictureindex) & 15;
+  const int32_t state_picture = number(f::statepictureindex) & 15;
+  ListView::Item item{.label = std::u16string(ob_get_string_field(object, f::label)),
+                      .picture = number(f::pictureindex),
+                      .state = uint16_t(overlay << 8 | state_picture << 12),
+                      .place = {pixels_x(number(f::itemx)), pixels_y(number(f::itemy))}};
+  for (const auto& [field, bit] : flags)
+    if (number(field)) item.state |= bit;
+  HeldValue data(s, ob_get_field(object, f::data));
+  if (data) item.data = std::make_shared<HeldValue>(std::move(data));
   return item;
 }
 
@@ -45,13 +50,14 @@ void FN_ListViewItemToObject(ObThis* s, const ListView& view, int32_t index, int
   ob_set_int_field(object, f::itemx, int16_t(units_x(view.place_of(index).x)));
   ob_set_int_field(object, f::itemy, int16_t(units_y(view.place_of(index).y)));
   // Last, since the value that it replaces may have a destructor. A structure in it is copied on the way.
-  const HeldValue copy = item.data ? HeldValue(s, static_cast<HeldValue*>(item.data.get())->get()) : HeldValue();
+  HeldValue copy;
+  if (item.data) copy = HeldValue(s, static_cast<HeldValue*>(item.data.get())->get());
   ob_set_field(object, f::data, copy.get());
 }
 
 // ---- Items
 
-// The structure alone, or a label with a picture.
+// Scripts give a structure alone, or a label with a picture.
 int32_t insert(ListViewRecord& c, int32_t index, const OBDATA& given, std::optional<int16_t> picture) {
   if (picture) return from_one(c.insert(index, {.label = std::u16string(text_of(given)), .picture = *picture}));
   if (!given.is_object() || !given.object) return -1;
@@ -70,30 +76,37 @@ int32_t get_item(ObThis* s, const ListView& view, int32_t index, int32_t column,
   return 1;
 }
 
-// Far places don't fit the fields, so one that reads as before is left alone.
+// Changes one column of an item to what the structure says. Its place moves only if the fields have changed: far places
+// don't fit into them.
 int32_t set_item(ObThis* s, ListView& view, int32_t index, int32_t column, OB_OBJECT_BASE* object) {
   if (!object) return -1;
   ListView::Item item = FN_ListViewItemFromObject(s, object);
   if (!view.has(index) || column < 0) return -1;
   const ui::Point place = item.place;
   const ui::Point before = view.place_of(index);
-  const bool moves = ob_get_int_field(object, f::itemx) != int16_t(units_x(before.x)) ||
-                     ob_get_int_field(object, f::itemy) != int16_t(units_y(before.y));
-  const std::u16string text = std::exchange(item.label, view.item(index).label);
-  item.more_pictures = view.item(index).more_pictures;
+  const bool other_x = ob_get_int_field(object, f::itemx) != int16_t(units_x(before.x));
+  const bool other_y = ob_get_int_field(object, f::itemy) != int16_t(units_y(before.y));
+
+  // The other columns stay as they are in the view.
+  const ListView::Item& old = view.item(index);
+  const std::u16string text = std::exchange(item.label, old.label);
+  item.more_pictures = old.more_pictures;
   if (column > 0) {  // states are the whole item's, and only the first column changes them
-    item.set_picture(column, std::exchange(item.picture, view.item(index).picture));
-    item.state = view.item(index).state;
+    const int16_t picture = std::exchange(item.picture, old.picture);
+    item.set_picture(column, picture);
+    item.state = old.state;
   }
-  if (!ui::set_column_text(item.label, column, text) || !view.replace(index, std::move(item))) return -1;
-  if (moves) view.move_item(index, place);
+  if (!ui::set_column_text(item.label, column, text)) return -1;
+  if (!view.replace(index, std::move(item))) return -1;
+  if (other_x || other_y) view.move_item(index, place);
   return 1;
 }
 
 // ---- Columns
 
 ListView::Column column_of(Text title, draw::Align align, int16_t width) {
-  return {std::u16string(title), align > draw::Align::right ? draw::Align::left : align, std::max(pixels_x(width), 0)};
+  if (align > draw::Align::right) align = draw::Align::left;
+  return {std::u16string(title), align, std::max(pixels_x(width), 0)};
 }
 
 // ---- Pictures
@@ -108,7 +121,9 @@ int32_t add_picture(ObThis* s, ListView::PictureKind kind) {
 
 int32_t delete_picture(ObThis* s, ListView::PictureKind kind) {
   return method<int16_t>(s, [=](ListViewRecord& c, std::optional<int16_t> number) {
-    const bool done = number ? c.pictures[kind].remove(*number) : c.pictures[kind].clear();
+    bool done;
+    if (number) done = c.pictures[kind].remove(*number);
+    else done = c.pictures[kind].clear();
     c.show_pictures(kind);
     return result(done);
   });
@@ -154,6 +169,7 @@ int32_t fnLVDeleteItems(ObThis* s, uint32_t) {
   });
 }
 
+// getitem(index [, column], structure)
 int32_t fnLVGetItem1(ObThis* s, uint32_t count) {
   if (count == 2)
     return method<int16_t>(
@@ -163,14 +179,18 @@ int32_t fnLVGetItem1(ObThis* s, uint32_t count) {
   });
 }
 
+// getitem(index, column, label)
 int32_t fnLVGetItem2(ObThis* s, uint32_t) {
   return method<int16_t>(s, [s](ListView& view, int16_t index, int16_t column, RefPackage* into) {
-    if (!view.has(index - 1) || ui::column_start(view.item(index - 1).label, column - 1) == Text::npos) return -1;
-    ot_assign_ref_string(s, into, ui::column_text(view.item(index - 1).label, column - 1));
+    if (!view.has(index - 1)) return -1;
+    const std::u16string& label = view.item(index - 1).label;
+    if (ui::column_start(label, column - 1) == Text::npos) return -1;
+    ot_assign_ref_string(s, into, ui::column_text(label, column - 1));
     return 1;
   });
 }
 
+// setitem(index [, column], structure)
 int32_t fnLVSetItem1(ObThis* s, uint32_t count) {
   if (count == 2)
     return method<int16_t>(
@@ -196,6 +216,8 @@ int32_t fnLVFindItem1(ObThis* s, uint32_t) {
   });
 }
 
+// finditem(after, way, focused, selected, cut, target): the next item in that direction that has all these states. Any
+// other way means the order of the items.
 int32_t fnLVFindItem2(ObThis* s, uint32_t) {
   enum class Way : uint16_t {};
   return method<int16_t>(
@@ -231,7 +253,8 @@ int32_t fnLVTotalSelected(ObThis* s, uint32_t) {
 
 int32_t fnLVAddColumn(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](ListView& view, Text title, draw::Align align, int16_t width) {
-    return align > draw::Align::right ? -1 : from_one(view.add_column(column_of(title, align, width)));
+    if (align > draw::Align::right) return -1;
+    return from_one(view.add_column(column_of(title, align, width)));
   });
 }
 
@@ -295,8 +318,9 @@ int32_t fnLVGetOrigin(ObThis* s, uint32_t) {
 int32_t fnLVSort(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](ListViewRecord& c, SortType type, std::optional<int16_t> column) {
     if (!c.sort(type, column.value_or(1) - 1)) return -1;
-    if (type != SortType::by_script)
-      c.view().set_state(c.view().next(-1, ListView::selected), ListView::has_focus, ListView::has_focus);
+    if (type == SortType::by_script) return 1;
+    const int32_t first_selected = c.view().next(-1, ListView::selected);
+    c.view().set_state(first_selected, ListView::has_focus, ListView::has_focus);
     return 1;
   });
 }

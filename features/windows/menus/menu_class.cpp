@@ -16,6 +16,7 @@ namespace {
 
 namespace f = ids::menu;
 
+// check and uncheck: 1, or -1 for an item that shows no check mark.
 int32_t set_checked(ObThis* s, bool on) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const MenuItems items = MenuRegistry::of(s).items_of(object);
@@ -26,6 +27,7 @@ int32_t set_checked(ObThis* s, bool on) {
   return Arguments(s).answer(node_integer(1));
 }
 
+// enable and disable. The field changes in any case; -1 only says that no window shows the item.
 int32_t set_enabled(ObThis* s, bool on) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const bool shown = !MenuRegistry::of(s).items_of(object).empty();
@@ -34,6 +36,7 @@ int32_t set_enabled(ObThis* s, bool on) {
   return Arguments(s).answer(node_integer(shown ? 1 : -1));
 }
 
+// The window that a popup menu sends its commands to: the application's active one, else the newest.
 Ref<ui::Widget> popup_owner(ObThis* s) {
   const Ref<CtlData> active = FN_GetWindowRecord(ui::desktop().active().get());
   if (active && active->runtime == s) return active->widget;
@@ -59,15 +62,18 @@ void FN_MenuFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
 
 // The menu is made anew, which is how scripts bring in a changed item[] or shortcut.
 std::optional<int16_t> FN_MenuShow(ObThis* s, OB_OBJECT_BASE* object, bool on) {
-  const MenuItems items = is_menu(s, object) ? MenuRegistry::of(s).items_of(object) : MenuItems();
+  if (!is_menu(s, object)) return {};
+  const MenuItems items = MenuRegistry::of(s).items_of(object);
   if (items.empty()) return {};
   if (MenuRegistry::of(s).popup_opening || items[0]->visible == on) return 1;
   items[0]->store_flag(f::visible, on);
   for (const Ref<MenuItemData>& item : items) {
     const Ref<WindowRecord> window = item->window.lock();
     if (!item->obj()) continue;
-    if (window && window->menu && window->menu->obj()) FN_WindowChangeMenu(*window, window->menu->obj(), {});
-    else {
+    const bool has_menu = window && window->menu && window->menu->obj();
+    if (has_menu) {
+      FN_WindowChangeMenu(*window, window->menu->obj(), {});
+    } else {
       item->read_state();
       item->changed();
     }
@@ -77,9 +83,13 @@ std::optional<int16_t> FN_MenuShow(ObThis* s, OB_OBJECT_BASE* object, bool on) {
 
 // The handle of the menu through which the item is reached: by its position if it has a popup, else by its command.
 uint32_t FN_MenuHandle(ObThis* s, OB_OBJECT_BASE* object) {
-  const MenuItems items = is_menu(s, object) ? MenuRegistry::of(s).items_of(object) : MenuItems();
-  Ref<MenuItemData> menu = items.empty() ? nullptr : items[0]->parent.lock();
-  while (menu && !items[0]->has_popup() && !menu->parent.expired()) menu = menu->parent.lock();
+  if (!is_menu(s, object)) return 0;
+  const MenuItems items = MenuRegistry::of(s).items_of(object);
+  if (items.empty()) return 0;
+  Ref<MenuItemData> menu = items[0]->parent.lock();
+  if (!items[0]->has_popup()) {  // commands are found from the root on
+    while (menu && !menu->parent.expired()) menu = menu->parent.lock();
+  }
   return menu ? menu->handle() : 0;
 }
 
@@ -88,6 +98,7 @@ int32_t fnUnCheck(ObThis* s, uint32_t) { return set_checked(s, false); }
 int32_t fnEnable(ObThis* s, uint32_t) { return set_enabled(s, true); }
 int32_t fnDisable(ObThis* s, uint32_t) { return set_enabled(s, false); }
 
+// popmenu(x, y), in units of the window that owns the popup. Returns when a person has chosen or cancelled.
 int32_t fnPopMenu(ObThis* s, uint32_t) {
   Arguments arguments(s);
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
@@ -109,6 +120,7 @@ int32_t fnPopMenu(ObThis* s, uint32_t) {
   return arguments.answer(node_integer(1));
 }
 
+// changemenu(variable [, position]): the title that lists the sheets, from 1.
 int32_t fnChangeMenu(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const Ref<WindowRecord> w = FN_GetScriptWindow(ot_get_curr_obinst_expr(s));

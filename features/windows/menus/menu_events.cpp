@@ -11,7 +11,8 @@ namespace {
 
 namespace f = ids::menu;
 
-// A message that a script has sent has only numbers.
+// The item that a message is about. The toolkit attaches it; a message that a script has sent has only numbers. In
+// WM_MENUSELECT they name an item with a popup by its position in the menu lparam, any other one by its command.
 Ref<MenuItemData> item_meant(const MenuRegistry& registry, const Message& m) {
   if (const auto* notice = m.attached<ui::MenuNotice>()) return std::dynamic_pointer_cast<MenuItemData>(notice->item);
   if (m.message == WM_INITMENUPOPUP) return registry.by_popup(m.wparam);
@@ -19,12 +20,14 @@ Ref<MenuItemData> item_meant(const MenuRegistry& registry, const Message& m) {
   const auto flags = uint16_t(m.message == WM_MENUSELECT ? m.wparam >> 16 : 0);
   if (flags & ui::MF_SYSMENU) return nullptr;
   if (!(flags & ui::MF_POPUP)) return registry.by_command(id);
-  if (const Ref<MenuItemData> menu = registry.by_popup(uint32_t(m.lparam)))
-    for (const Ref<ui::MenuItem>& item : menu->items)
-      if (item->visible && menu->position_of(*item) == id) return std::dynamic_pointer_cast<MenuItemData>(item);
+  const Ref<MenuItemData> menu = registry.by_popup(uint32_t(m.lparam));
+  if (!menu) return nullptr;
+  for (const Ref<ui::MenuItem>& item : menu->items)
+    if (item->visible && menu->position_of(*item) == id) return std::dynamic_pointer_cast<MenuItemData>(item);
   return nullptr;
 }
 
+// Sets MenuRegistry::popup_opening while an event runs.
 class PopupOpening {
  public:
   PopupOpening(MenuRegistry& registry, bool on) : flag_(registry.popup_opening), before_(flag_) { flag_ |= on; }
@@ -35,6 +38,7 @@ class PopupOpening {
   const bool before_;
 };
 
+// Runs `selected` or `clicked` of the item's object. 0: the message was about none.
 int32_t run_item_event(WindowRecord& w, const Ref<MenuItemData>& item, const Message& m) {
   const std::u16string help = item ? item->string(f::microhelp) : u"";
   if (m.message == WM_MENUSELECT) FN_SetMicroHelp(w, help);
@@ -58,6 +62,7 @@ int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
     return 1;
   }
   const Ref<MenuItemData> item = item_meant(MenuRegistry::of(w.runtime), m);
+  // The active sheet comes first, since the bar shows its menu.
   const Ref<WindowRecord> sheet = active_sheet(w);
   int32_t answer = sheet ? sheet->widget->send(m.message, m.wparam, m.lparam, m.attachment) : 0;
   if (!answer) answer = run_item_event(w, item, m);

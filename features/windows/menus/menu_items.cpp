@@ -15,17 +15,22 @@ namespace {
 namespace f = ids::menu;
 constexpr int deepest = 32;
 
+// The field `shortcut` has the key in its low byte, and the keys to be held above it.
 std::optional<ui::Key> shortcut_of(int16_t word) {
   enum { control = 0x100, alt = 0x200, shift = 0x400 };
-  if (!uint8_t(word)) return {};
-  return ui::Key{uint8_t(word),
-                 {.shift = bool(word & shift), .control = bool(word & control), .alt = bool(word & alt)}};
+  const auto key = uint8_t(word);
+  if (!key) return {};
+  return ui::Key{key, {.shift = bool(word & shift), .control = bool(word & control), .alt = bool(word & alt)}};
 }
 
 // A script can put anything into item[], also a menu into itself.
 bool can_be_below(Ref<MenuItemData> above, const OB_OBJECT_BASE* object) {
-  for (int depth = 0; above; above = above->parent.lock())
-    if (above->obj() == object || ++depth == deepest) return false;
+  int depth = 0;
+  for (; above; above = above->parent.lock()) {
+    if (above->obj() == object) return false;
+    ++depth;
+    if (depth == deepest) return false;
+  }
   return true;
 }
 
@@ -70,12 +75,14 @@ void MenuItemData::read_state() {
 // An item shows the picture of its button.
 void MenuItemData::read_picture(ObThis* s) {
   const std::u16string name = string(f::toolbaritemname);
-  picture = name.empty() || name == u"NotFound!" ? nullptr : FN_ResCreateBitmap3D(s, name);
+  const bool has_picture = !name.empty() && name != u"NotFound!";
+  picture = has_picture ? FN_ResCreateBitmap3D(s, name) : nullptr;
 }
 
 // ---- Building
 
-// They go on from the highest in use, so that a command still on its way to a menu that is gone finds no other item.
+// Gives out commands for new items. They go on from the highest in use, so that a command still on its way to a menu
+// that is gone finds no other item.
 class MenuRegistry::Commands {
  public:
   explicit Commands(const MenuItems& all) {
@@ -85,29 +92,34 @@ class MenuRegistry::Commands {
     }
   }
 
+  // 0 when all are in use. Such an item can be seen, but not chosen.
   uint16_t next() {
     for (int tried = first; tried < end; ++tried) {
-      last_ = uint16_t(last_ + 1 < end ? last_ + 1 : first);
-      if (!used_[last_]) {
-        used_[last_] = true;
-        return last_;
-      }
+      ++last_;
+      if (last_ >= end) last_ = first;
+      if (used_[last_]) continue;
+      used_[last_] = true;
+      return last_;
     }
     return 0;
   }
 
  private:
-  static constexpr int first = first_command, end = 0xF000;  // the system's commands begin there
+  static constexpr int first = first_command;
+  static constexpr int end = 0xF000;  // the system's commands begin there
   std::vector<bool> used_ = std::vector<bool>(end);
   uint16_t last_ = first - 1;
 };
 
+// Makes an item for each object in item[], with all below it. `inherited`: the menu's class has an ancestor among the
+// script's own.
 void MenuRegistry::add_children(const Ref<MenuItemData>& menu, bool inherited, Commands& commands) {
   std::vector<OB_OBJECT_BASE*> objects;
   const ScriptArray* const array = ob_get_array_field(menu->obj(), f::item);
-  for (uint32_t i = 0; array && i < array->count; ++i)
-    if (OB_OBJECT_BASE* object = array->at(i)->object; is_menu(s_, object) && can_be_below(menu, object))
-      objects.push_back(object);
+  for (uint32_t i = 0; array && i < array->count; ++i) {
+    OB_OBJECT_BASE* const object = array->at(i)->object;
+    if (is_menu(s_, object) && can_be_below(menu, object)) objects.push_back(object);
+  }
   // A descendant's items come after its ancestor's, but for those that want to stay at the end.
   const auto stays = [](auto* object) { return !ob_get_int_field(object, f::shifttoright); };
   if (inherited) std::stable_partition(objects.begin(), objects.end(), stays);
@@ -123,8 +135,10 @@ void MenuRegistry::add_children(const Ref<MenuItemData>& menu, bool inherited, C
     item->read_state();
     item->read_picture(s_);
     item->shortcut = shortcut_of(item->number(f::shortcut));
+    // In a bar even an item that looks like a line can be chosen.
     const bool in_bar = menu->parent.expired() && !menu->window.expired();
-    if (!item->has_popup() && (in_bar || !item->is_line())) item->command = commands.next();
+    const bool can_be_chosen = in_bar || !item->is_line();
+    if (!item->has_popup() && can_be_chosen) item->command = commands.next();
   }
 }
 
@@ -163,20 +177,25 @@ void MenuRegistry::application_ends(ObThis*) {
 
 MenuItems MenuRegistry::items_of(const OB_OBJECT_BASE* object) const {
   MenuItems found;
-  for (const Ref<MenuItemData>& item : all_)
-    if (object && item->obj() == object && !item->parent.expired()) found.push_back(item);
+  if (!object) return found;
+  for (const Ref<MenuItemData>& item : all_) {
+    const bool is_root = item->parent.expired();
+    if (item->obj() == object && !is_root) found.push_back(item);
+  }
   return found;
 }
 
 Ref<MenuItemData> MenuRegistry::by_command(uint16_t command) const {
-  const auto found = std::ranges::find(all_, command, &MenuItemData::command);
-  return command && found != all_.end() ? *found : nullptr;
+  if (!command) return nullptr;  // many items have none
+  for (const Ref<MenuItemData>& item : all_)
+    if (item->command == command) return item;
+  return nullptr;
 }
 
 Ref<MenuItemData> MenuRegistry::by_popup(uint32_t handle) const {
-  const auto found =
-      std::ranges::find_if(all_, [&](const Ref<MenuItemData>& item) { return item->has_handle(handle); });
-  return found != all_.end() ? *found : nullptr;
+  for (const Ref<MenuItemData>& item : all_)
+    if (item->has_handle(handle)) return item;
+  return nullptr;
 }
 
 }  // namespace kx

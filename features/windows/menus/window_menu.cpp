@@ -13,6 +13,7 @@ namespace kx {
 namespace {
 
 namespace f = ids::window;
+// The commands of listed sheets: 200 to 399. Those of menu objects begin far above.
 constexpr uint16_t first_sheet_command = 200;
 constexpr uint16_t most_listed = 200;
 
@@ -24,6 +25,8 @@ void destroy_menu_object(WindowRecord& w) {
   if (OB_OBJECT_BASE* const menu = menu_object(w)) menu->destroy(true);
 }
 
+// The title under which the sheets are listed: that at `position` among the visible ones, if it has a popup. Else it is
+// the last but one, since the last is mostly that of the help.
 Ref<MenuItemData> title_for_sheets(const MenuItemData& root, int32_t position) {
   MenuItems titles;
   for (const Ref<ui::MenuItem>& item : root.items)
@@ -32,7 +35,8 @@ Ref<MenuItemData> title_for_sheets(const MenuItemData& root, int32_t position) {
   const size_t wanted = size_t(position);
   if (wanted < titles.size() && titles[wanted]->has_popup()) return titles[wanted];
   if (titles.empty()) return nullptr;
-  return titles.size() == 1 ? titles[0] : titles[titles.size() - 2];
+  if (titles.size() == 1) return titles[0];
+  return titles[titles.size() - 2];
 }
 
 void build_menu(WindowRecord& w, OB_OBJECT_BASE* menu) {
@@ -45,12 +49,13 @@ void build_menu(WindowRecord& w, OB_OBJECT_BASE* menu) {
       ob_set_obinst_field(item->obj(), ids::menu::parentwindow, w.obj());
 }
 
-// While the active sheet ends, that which will follow it counts. Null without any.
+// The sheet whose menu counts: the active one, or while that ends, the sheet that will follow it. Null without any.
 Ref<WindowRecord> front_sheet(WindowRecord& frame) {
   const Ref<WindowRecord> sheet = active_sheet(frame);
   if (!sheet || !sheet->widget->ending()) return sheet;
   const std::vector<Ref<ui::Window>> others = frame.frame().mdi_client()->sheets();
-  return others.empty() ? nullptr : std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(others[0].get()));
+  if (others.empty()) return nullptr;
+  return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(others[0].get()));
 }
 
 // The window whose menu the frame shows.
@@ -67,7 +72,8 @@ Ref<WindowRecord> tool_source(WindowRecord& frame) {
   return frame.self();
 }
 
-// The items stay those of their own menus. Of the file and the window menus there is one each.
+// The bar of a window with a guest: the window's titles and the guest's in turn, group by group. The items stay those
+// of their own menus. Of the file and the window menus there is one each.
 Ref<ui::MenuItem> merged_menu(const MenuItemData* own, const Guest& guest) {
   using namespace ids::menumergeoption;
   auto bar = std::make_shared<ui::MenuItem>();
@@ -80,7 +86,8 @@ Ref<ui::MenuItem> merged_menu(const MenuItemData* own, const Guest& guest) {
     }
     if (!own) continue;
     for (const Ref<ui::MenuItem>& title : own->items) {
-      if (static_cast<MenuItemData&>(*title).number(ids::menu::mergeoption) != group || !title->has_popup()) continue;
+      const int32_t own_group = static_cast<MenuItemData&>(*title).number(ids::menu::mergeoption);
+      if (own_group != group || !title->has_popup()) continue;
       bar->items.push_back(title);
       if (group != mergecontainer && title->visible) break;
     }
@@ -96,15 +103,18 @@ void FN_MenuShowCurrent(WindowRecord& any) {
   const Ref<WindowRecord> source = menu_source(*w);
   const Ref<WindowRecord> sheet = active_sheet(*w);
   const Ref<const Guest> guest = sheet ? sheet->guest : w->guest;
-  const bool merges = guest && !guest->titles.empty();
-  const Ref<ui::MenuItem> menu = merges ? merged_menu(source->menu.get(), *guest) : Ref<ui::MenuItem>(source->menu);
+  Ref<ui::MenuItem> menu = source->menu;
+  if (guest && !guest->titles.empty()) menu = merged_menu(source->menu.get(), *guest);
+
   Ref<ui::MenuBar> bar = std::dynamic_pointer_cast<ui::MenuBar>(w->frame().menu_bar());
-  if (menu && !bar) bar = std::make_shared<ui::MenuBar>();
   if (menu) {
+    if (!bar) bar = std::make_shared<ui::MenuBar>();
     bar->set_right_to_left(source->widget->right_to_left());
     bar->set_menu(menu);
   }
-  if (!w->widget->ending() && bool(menu) != bool(w->frame().menu_bar())) w->frame().set_menu_bar(menu ? bar : nullptr);
+  const bool has_bar = w->frame().menu_bar() != nullptr;
+  const bool needs_bar = menu != nullptr;
+  if (!w->widget->ending() && needs_bar != has_bar) w->frame().set_menu_bar(needs_bar ? bar : nullptr);
   FN_ToolSetActivate(*tool_source(*w));
   if (const Ref<ui::ToolSet> tools = w->tools) tools->show_all(!guest);
 }
@@ -117,10 +127,11 @@ void FN_SetGuest(WindowRecord& w, Ref<const Guest> guest) {
 
 void FN_MenuAttach(WindowRecord& w) {
   if (!names_a_menu(w)) destroy_menu_object(w);
-  if (OB_OBJECT_BASE* const menu = menu_object(w); is_menu(w.runtime, menu)) build_menu(w, menu);
-  // A sheet without a menu says where its frame's has the list.
-  if (const Ref<WindowRecord> holder = w.menu ? w.self() : frame_of(w); holder->menu)
-    holder->window_list = title_for_sheets(*holder->menu, w.window_list_position);
+  OB_OBJECT_BASE* const menu = menu_object(w);
+  if (is_menu(w.runtime, menu)) build_menu(w, menu);
+  // A sheet without a menu says under which title of its frame's menu the sheets are listed.
+  const Ref<WindowRecord> holder = w.menu ? w.self() : frame_of(w);
+  if (holder->menu) holder->window_list = title_for_sheets(*holder->menu, w.window_list_position);
   if (w.menu && w.kind != WindowKind::sheet) FN_MenuShowCurrent(w);
 }
 
@@ -138,13 +149,15 @@ void FN_WindowChangeMenu(WindowRecord& w, OB_OBJECT_BASE* menu, std::optional<in
   OB_OBJECT_BASE* const list_object = old_list ? old_list->obj() : nullptr;
   if (menu_object(w) != menu) destroy_menu_object(w);
   MenuRegistry::of(s).release(std::exchange(w.menu, nullptr));
-  if (!kept.value.object || !w.obj() || w.widget->ending() || w.menu) return;
+  // The old menu's destructors may have destroyed the new one, ended the window, or given it a third.
+  if (!kept.value.object || !w.obj()) return;
+  if (w.widget->ending() || w.menu) return;
 
   w.store_text(f::menuname, ot_get_class_name(s, kept.value));
   ob_set_obinst_field(w.obj(), f::menuid, menu);
   build_menu(w, menu);
   w.window_list = title_for_sheets(*w.menu, window_list.value_or(-1));
-  if (!window_list) {
+  if (!window_list) {  // the title of the same object lists the sheets again
     for (const Ref<ui::MenuItem>& item : w.menu->items) {
       const auto title = std::static_pointer_cast<MenuItemData>(item);
       if (title->obj() == list_object) w.window_list = title;
@@ -157,8 +170,8 @@ void FN_WindowChangeMenu(WindowRecord& w, OB_OBJECT_BASE* menu, std::optional<in
 // An open window can lose its menu this way, but not get another.
 void FN_FieldSetMenuName(CtlData& c, const Field&) {
   auto& w = static_cast<WindowRecord&>(c);
-  if (!w.menu || names_a_menu(w) || w.kind == WindowKind::frame || w.kind == WindowKind::sheet)
-    return FN_FieldNotSupported(w.runtime, w.obj(), f::menuname);
+  const bool has_sheets_around = w.kind == WindowKind::frame || w.kind == WindowKind::sheet;
+  if (!w.menu || names_a_menu(w) || has_sheets_around) return FN_FieldNotSupported(w.runtime, w.obj(), f::menuname);
   w.store_text(f::menuname, u"");
   const Ref<MenuItemData> menu = std::exchange(w.menu, nullptr);
   FN_MenuShowCurrent(w);
@@ -172,8 +185,13 @@ void FN_FieldSetMenuDirection(CtlData& c, const Field&) { FN_MenuShowCurrent(sta
 
 // "&3 Orders". In the title itself a "&" would underline a letter, and a tab begin the shortcut's column.
 static std::u16string sheet_label(size_t number, std::u16string_view title) {
-  std::u16string label = (number < 10 ? u"&" : u"") + to_utf16(std::to_string(number)) + u" ";
-  for (const char16_t c : title) label.append(c == u'&' ? 2 : 1, c == u'\t' ? u' ' : c);
+  std::u16string label = number < 10 ? u"&" : u"";
+  label += to_utf16(std::to_string(number)) + u" ";
+  for (const char16_t c : title) {
+    if (c == u'&') label += u"&&";
+    else if (c == u'\t') label += u' ';
+    else label += c;
+  }
   return label;
 }
 
@@ -181,7 +199,10 @@ void list_sheets(WindowRecord& frame, const MenuItemData& opening) {
   const Ref<ui::MdiClient> client = frame.frame().mdi_client();
   const Ref<MenuItemData> title = frame.kind == WindowKind::frame ? menu_source(frame)->window_list.lock() : nullptr;
   const Ref<MenuItemData> root = opening.parent.lock();
-  if (!client || !root || !root->parent.expired()) return;
+  const bool is_title = root && root->parent.expired();
+  if (!client || !is_title) return;
+
+  // The list of the last time goes, also from a title that no longer has it.
   const auto lists_sheet = [](const Ref<ui::MenuItem>& item) { return !dynamic_cast<MenuItemData*>(item.get()); };
   for (const Ref<ui::MenuItem>& any : root->items)
     if (any.get() == &opening) std::erase_if(any->items, lists_sheet);
@@ -203,10 +224,10 @@ bool activate_listed_sheet(WindowRecord& frame, uint16_t command) {
   const size_t index = size_t(command - first_sheet_command);
   if (index >= frame.listed_sheets.size()) return false;
   const auto sheet = std::dynamic_pointer_cast<ui::Window>(ui::Widget::find(frame.listed_sheets[index]));
-  if (const Ref<ui::MdiClient> client = sheet ? sheet->sheet_of() : nullptr) {
-    client->activate(*sheet);
-    if (sheet->state() == ui::Window::State::minimized) sheet->send(WM_SYSCOMMAND, ui::SC_RESTORE);
-  }
+  const Ref<ui::MdiClient> client = sheet ? sheet->sheet_of() : nullptr;
+  if (!client) return true;  // the sheet has closed while its name was in the menu
+  client->activate(*sheet);
+  if (sheet->state() == ui::Window::State::minimized) sheet->send(WM_SYSCOMMAND, ui::SC_RESTORE);
   return true;
 }
 

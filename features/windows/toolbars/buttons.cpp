@@ -30,13 +30,14 @@ std::u16string application_text(ObThis* s, uint16_t field) {
 
 // ---- Groups
 
+// The caption of a floating bar: the application's title for bars, from the second one on with a number.
 std::u16string title_for(const WindowRecord& w, int32_t slot) {
   const bool frame = w.kind == WindowKind::frame;
-  std::u16string title =
-      application_text(w.runtime, frame ? ids::application::toolbarframetitle : ids::application::toolbarsheettitle)
-          .substr(0, longest_title);
+  const uint16_t field = frame ? ids::application::toolbarframetitle : ids::application::toolbarsheettitle;
+  std::u16string title = application_text(w.runtime, field).substr(0, longest_title);
   if (title.empty()) title = frame ? u"FrameBar" : u"SheetBar";
-  return slot ? title + to_utf16(std::to_string(slot + 1)) : title;
+  if (slot > 0) title += to_utf16(std::to_string(slot + 1));
+  return title;
 }
 
 Ref<ToolGroup> group_with(const ToolSet& set, const Ref<ToolItem>& tool) {
@@ -47,7 +48,7 @@ Ref<ToolGroup> group_with(const ToolSet& set, const Ref<ToolItem>& tool) {
 
 // ---- Buttons
 
-// A name that leads nowhere is replaced, so that a script can tell.
+// Loads the pictures of a button. In the fields, a name that leads nowhere is replaced, so that a script can tell.
 void load_pictures(ObThis* s, ToolItem& tool) {
   const MenuItemData& item = source_of(tool);
   tool.picture = FN_ResCreateBitmap3D(s, item.string(f::toolbaritemname));
@@ -62,7 +63,8 @@ void load_pictures(ObThis* s, ToolItem& tool) {
 void read_fields(ToolItem& tool) {
   const MenuItemData& item = source_of(tool);
   tool.text = item.string(f::toolbaritemtext);
-  tool.visible = item.flag(f::toolbaritemvisible) && (!tool.drops() || item.flag(f::dropdown));
+  const bool has_use = !tool.drops() || item.flag(f::dropdown);  // a drop-down may be switched off
+  tool.visible = has_use && item.flag(f::toolbaritemvisible);
   tool.enabled = item.flag(f::enabled);
   tool.checked = item.flag(f::checked);
   tool.down = item.flag(f::toolbaritemdown);
@@ -71,23 +73,28 @@ void read_fields(ToolItem& tool) {
   if (tool.drops()) tool.columns = item.number(f::columns);
 }
 
+// What a person has done to the button: pressed it down, or chosen another one in a drop-down.
 void write_fields(const ToolItem& tool) {
   MenuItemData& item = source_of(tool);
   item.store_flag(f::toolbaritemdown, tool.down);
-  if (tool.drops() && item.obj())
-    ob_set_obinst_field(item.obj(), f::currentitem, tool.current ? source_of(*tool.current).obj() : nullptr);
+  if (!tool.drops() || !item.obj()) return;
+  OB_OBJECT_BASE* const current = tool.current ? source_of(*tool.current).obj() : nullptr;
+  ob_set_obinst_field(item.obj(), f::currentitem, current);
 }
 
+// An item has a button if it names a picture for that; a cascade always has one.
 void add_button(WindowRecord& w, ToolSet& set, const Ref<MenuItemData>& item) {
   const bool cascade = ob_get_obinst_system_class(w.runtime, item->obj()) == ids::type::menucascade;
   const std::u16string name = item->string(f::toolbaritemname);
   const Ref<MenuItemData> parent = item->parent.lock();
   if (name.empty() && !cascade) return;
-  if (name.starts_with(u' ') && parent == w.menu) return;
+  if (name.starts_with(u' ') && parent == w.menu) return;  // titles whose picture is blank have none
   const Ref<ToolGroup> group = FN_ToolGroupCreate(w, set, item->number(f::toolbaritembarindex) - 1);
   if (!group) return;
 
-  const Ref<ToolItem> tool = group->add(item->has_popup() ? uint16_t(parent->position_of(*item)) : item->command, u"");
+  // An item with a popup has no command; its button is known by the item's position.
+  const uint16_t id = item->has_popup() ? uint16_t(parent->position_of(*item)) : item->command;
+  const Ref<ToolItem> tool = group->add(id, u"");
   tool->kind = cascade ? ToolItem::drop_down : ToolItem::button;
   for (Ref<MenuItemData> step = item; step; step = step->parent.lock()) tool->path.insert(tool->path.begin(), step);
   tool->changed = write_fields;
@@ -105,26 +112,34 @@ void link_choices(ToolGroup& group) {
     const MenuItemData& cascade = source_of(*tool);
     const Ref<ToolItem> before = std::exchange(tool->current, nullptr);
     if (!cascade.flag(f::dropdown)) continue;
+
     std::vector<Ref<ToolItem>> choices;
     for (const Ref<MenuItemData>& item : FN_CollectMenuItems(cascade)) {
       const Ref<ToolItem> choice = item->tool.lock();
       if (std::ranges::count(group.items, choice) && !choice->drops()) choices.push_back(choice);
     }
+
+    // It shows the first choice, or rather the one that it has shown before, or best the one that its field names.
     for (const Ref<ToolItem>& choice : choices) {
       choice->offered_by = tool;
       if (!tool->current || choice == before) tool->current = choice;
     }
+    OB_OBJECT_BASE* const wanted = ob_get_inst_field(cascade.obj(), f::currentitem);
     for (const Ref<ToolItem>& choice : choices)
-      if (source_of(*choice).obj() == ob_get_inst_field(cascade.obj(), f::currentitem)) tool->current = choice;
+      if (source_of(*choice).obj() == wanted) tool->current = choice;
     write_fields(*tool);
   }
 }
 
+// Moves a button to the bar that its item names. For a bar that there can't be, the field goes back to the old number.
 void move_to_bar(WindowRecord& w, ToolSet& set, ToolGroup& from, const Ref<ToolItem>& tool) {
   const MenuItemData& item = source_of(*tool);
   const Ref<ToolGroup> to = FN_ToolGroupCreate(w, set, item.number(f::toolbaritembarindex) - 1);
-  if (!to) ob_set_int_field(item.obj(), f::toolbaritembarindex, int16_t(from.slot + 1));
-  if (!to || to.get() == &from) return;
+  if (!to) {
+    ob_set_int_field(item.obj(), f::toolbaritembarindex, int16_t(from.slot + 1));
+    return;
+  }
+  if (to.get() == &from) return;
   std::erase(from.items, tool);
   to->items.push_back(tool);
 }
@@ -135,8 +150,10 @@ draw::ImageRef missing_tool_picture(ObThis* s) { return FN_ResCreateBitmap3D(s, 
 
 bool FN_ToolBarHasButtons(WindowRecord& w) {
   const Ref<ToolSet> set = FN_ToolBarOfWindow(w);
-  const auto is_ours = [&](const Ref<ToolGroup>& group) { return group->owner == w.widget->handle(); };
-  return set && std::ranges::any_of(set->groups(), is_ours);
+  if (!set) return false;
+  for (const Ref<ToolGroup>& group : set->groups())
+    if (group->owner == w.widget->handle()) return true;
+  return false;
 }
 
 Ref<ToolGroup> FN_ToolGroupCreate(WindowRecord& w, ToolSet& set, int32_t slot) {
@@ -147,8 +164,10 @@ Ref<ToolGroup> FN_ToolGroupCreate(WindowRecord& w, ToolSet& set, int32_t slot) {
                       .alignment = ui::Alignment(w.choice(window::toolbaralignment, int32_t(ui::Alignment::floating))),
                       .floating = floating_bounds(w),
                       .title = title_for(w, slot)};
+  // The bar of a new sheet comes to lie where those of the same title lie, wherever a person has put them.
   for (const Ref<ToolGroup>& other : set.groups()) {
-    if (w.kind != WindowKind::sheet || !other->place->visible || other->place->title != wanted.title) continue;
+    if (w.kind != WindowKind::sheet) break;
+    if (!other->place->visible || other->place->title != wanted.title) continue;
     wanted.alignment = other->place->alignment;
     w.store_number(window::toolbaralignment, int32_t(wanted.alignment));
     break;
@@ -172,8 +191,10 @@ void FN_ToolBarBuildFromMenu(WindowRecord& w) {
   const Ref<ToolSet> set = FN_ToolBarOfWindow(w);
   if (!set || !w.menu) return;
   if (set->groups().empty()) {
-    const std::u16string title = application_text(w.runtime, ids::application::toolbarframetitle);
-    set->shares_places = !title.empty() && title == application_text(w.runtime, ids::application::toolbarsheettitle);
+    // An application asks for shared places by giving both kinds of bar one title.
+    const std::u16string of_frame = application_text(w.runtime, ids::application::toolbarframetitle);
+    const std::u16string of_sheet = application_text(w.runtime, ids::application::toolbarsheettitle);
+    set->shares_places = !of_frame.empty() && of_frame == of_sheet;
   }
   set->close_drop_down();
   for (const Ref<ToolGroup>& group : set->groups())
@@ -186,11 +207,12 @@ void FN_ToolBarBuildFromMenu(WindowRecord& w) {
 
 void FN_ToolItemMenuFieldChanged(const Ref<MenuItemData>& item, uint16_t field) {
   const Ref<WindowRecord> w = item->window.lock();
-  const Ref<ToolSet> set = w && item->obj() ? FN_ToolBarOfWindow(*w) : nullptr;
+  if (!w || !item->obj()) return;
+  const Ref<ToolSet> set = FN_ToolBarOfWindow(*w);
   if (!set) return;
   const Ref<ToolItem> tool = item->tool.lock();
   const Ref<ToolGroup> group = tool ? group_with(*set, tool) : nullptr;
-  if (!group) {
+  if (!group) {  // it has no button yet
     const bool brings_button = field == f::toolbaritemname || field == f::toolbaritembarindex;
     if (!brings_button || item->has_popup()) return;
     add_button(*w, *set, item);

@@ -18,18 +18,30 @@ using ui::Alignment, ui::BarNotice, ui::ToolGroup, ui::ToolSet;
 ui::Rect in_pixels(ui::Rect r) { return {pixels_x(r.x), pixels_y(r.y), pixels_x(r.width), pixels_y(r.height)}; }
 ui::Rect in_units(ui::Rect r) { return {units_x(r.x), units_y(r.y), units_x(r.width), units_y(r.height)}; }
 
+// The fields with which an application sets all its toolbars.
 void apply_application_field(ToolSet& set, OB_OBJECT_BASE* application, uint16_t field) {
   const bool on = ob_get_int_field(application, field);
-  if (field == app::toolbartext && on != set.text_mode()) set.show_text(on);
-  else if (field == app::toolbartips && on != set.tips_mode()) set.show_tips(on);
-  else if (field == app::toolbarusercontrol) {
-    set.user_control = on;
-    set.repaint();
-  } else if (field == app::toolbarpopmenutext) set.menu_texts = ob_get_string_field(application, field);
-  else if (field == app::toolbarframetitle || field == app::toolbarsheettitle)
-    for (const Ref<ToolGroup>& group : set.groups())
-      if (group->of_frame == (field == app::toolbarframetitle))
-        set.set_title(*group, ob_get_string_field(application, field));
+  switch (field) {
+    case app::toolbartext:
+      if (on != set.text_mode()) set.show_text(on);
+      break;
+    case app::toolbartips:
+      if (on != set.tips_mode()) set.show_tips(on);
+      break;
+    case app::toolbarusercontrol:
+      set.user_control = on;
+      set.repaint();
+      break;
+    case app::toolbarpopmenutext: set.menu_texts = ob_get_string_field(application, field); break;
+    case app::toolbarframetitle:
+    case app::toolbarsheettitle: {
+      const bool of_frame = field == app::toolbarframetitle;
+      for (const Ref<ToolGroup>& group : set.groups())
+        if (group->of_frame == of_frame) set.set_title(*group, ob_get_string_field(application, field));
+      break;
+    }
+    default: break;
+  }
 }
 
 void make_set(WindowRecord& frame) {
@@ -38,11 +50,13 @@ void make_set(WindowRecord& frame) {
   set->reserve.bottom = frame.bottom_reserve;
   set->room_changed = [weak = std::weak_ptr(frame.self())] {
     const Ref<WindowRecord> w = weak.lock();
-    if (w && w->opened && w->tools && !w->tools->moves_client) w->trigger(kxm_size, Message{});
+    if (!w || !w->opened || !w->tools) return;
+    if (!w->tools->moves_client) w->trigger(kxm_size, Message{});  // its script places the client
   };
+  OB_OBJECT_BASE* const application = frame.runtime->app_info->applicationObject.object;
+  if (!application) return;
   for (const uint16_t field : {app::toolbartext, app::toolbartips, app::toolbarusercontrol, app::toolbarpopmenutext})
-    if (OB_OBJECT_BASE* const application = frame.runtime->app_info->applicationObject.object)
-      apply_application_field(*set, application, field);
+    apply_application_field(*set, application, field);
 }
 
 // The frame of the functions that name a bar by its number.
@@ -74,22 +88,24 @@ ui::Rect floating_bounds(const WindowRecord& w) {
 void FN_ToolBarAttach(WindowRecord& w) {
   if (w.kind == WindowKind::frame) make_set(w);
   // The room that a sheet's bars need is gone by the time that its scripts ask.
-  if (const Ref<ToolSet> set = FN_ToolBarOfWindow(w); set && w.menu && w.kind == WindowKind::sheet)
-    set->prepare_for(w.widget->handle());
+  const Ref<ToolSet> set = FN_ToolBarOfWindow(w);
+  const bool is_sheet_with_menu = w.kind == WindowKind::sheet && w.menu;
+  if (set && is_sheet_with_menu) set->prepare_for(w.widget->handle());
   FN_ToolBarBuildFromMenu(w);
   // From now on a frame with further controls has a script that places them and the client.
   if (w.tools) w.tools->moves_client = w.children.size() <= 1 || !FN_GetWindowRecord(w.frame().mdi_client().get());
 }
 
 void FN_ToolBarDetach(WindowRecord& w) {
-  if (const Ref<ToolSet> own = std::exchange(w.tools, nullptr)) return own->close();
-  if (const Ref<ToolSet> set = frame_of(w)->tools)
-    set->remove_groups([&](const ToolGroup& group) { return group.owner == w.widget->handle(); });
+  const Ref<ToolSet> own = std::exchange(w.tools, nullptr);
+  if (own) return own->close();
+  const Ref<ToolSet> of_frame = frame_of(w)->tools;
+  if (of_frame) of_frame->remove_groups([&](const ToolGroup& group) { return group.owner == w.widget->handle(); });
 }
 
 void FN_ToolSetActivate(WindowRecord& source) {
-  if (const Ref<ToolSet> set = FN_ToolBarOfWindow(source))
-    set->activate(source.kind == WindowKind::sheet ? source.widget->handle() : 0);
+  const uint32_t sheet = source.kind == WindowKind::sheet ? source.widget->handle() : 0;
+  if (const Ref<ToolSet> set = FN_ToolBarOfWindow(source)) set->activate(sheet);
 }
 
 // The rows on the top and on the left count with one pixel more.
@@ -124,9 +140,10 @@ void FN_ToolBarReportMoved(WindowRecord& frame, const ToolGroup& moved) {
 
 bool FN_ToolBarFrameCommand(WindowRecord& w, const Message& m) {
   const auto notice = BarNotice(m.wparam >> 16);
+  const bool is_of_bar = notice >= BarNotice::shown && notice <= BarNotice::new_bar;
+  if (!w.tools || !is_of_bar) return false;
   const Ref<CtlData> sender = FN_GetWindowRecord(uint32_t(m.lparam));
-  if (!w.tools || notice < BarNotice::shown || notice > BarNotice::new_bar || (sender && sender.get() != &w))
-    return false;
+  if (sender && sender.get() != &w) return false;  // a control that happens to use one of these codes
   const auto value = uint16_t(m.wparam);
   OB_OBJECT_BASE* const application = w.runtime->app_info->applicationObject.object;
   if (notice == BarNotice::text_mode && application) ob_set_field(application, app::toolbartext, node_boolean(value));

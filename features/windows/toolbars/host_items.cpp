@@ -19,27 +19,24 @@ constexpr ToolItem::Kind kinds[] = {ToolItem::button, ToolItem::drop_down, ToolI
 
 std::u16string host_text(const char* text) { return to_utf16(text ? text : ""); }
 
-// The other items of a toolbar are those of menus.
+// Whether a host has made the item. Those of menus have a path to their menu item.
 bool is_of_host(const ToolItem& item, uint16_t command) { return item.path.empty() && item.command == command; }
 
 bool is_choice_of(const ToolItem& item, const Ref<ToolItem>& drop_down) { return item.offered_by.lock() == drop_down; }
 
-// The bars of a window, if it has any, and is the caller's to work with.
+// The bars of a window. False when it has none, or isn't the caller's to work with.
 class Bars {
  public:
   explicit Bars(uint32_t window)
-      : window_(
-            std::dynamic_pointer_cast<WindowRecord>(Endpoint::is_own(window) ? FN_GetWindowRecord(window) : nullptr)),
-        set_(window_ ? FN_ToolBarOfWindow(*window_) : nullptr) {}
+      : window_(own_window(window)), set_(window_ ? FN_ToolBarOfWindow(*window_) : nullptr) {}
   explicit operator bool() const { return set_ != nullptr; }
   ToolSet& set() const { return *set_; }
   void arrange() const {
     FN_ToolBarArrange(*window_, *set_);
     if (!window_->menu) FN_MenuShowCurrent(*window_);  // its first bar shows it, and its last one hides it
   }
-  Ref<ToolGroup> group(int bar, bool make) const {
-    return make ? FN_ToolGroupCreate(*window_, *set_, bar - 1) : tool_group(*window_, bar - 1);
-  }
+  Ref<ToolGroup> group(int bar) const { return tool_group(*window_, bar - 1); }
+  Ref<ToolGroup> make_group(int bar) const { return FN_ToolGroupCreate(*window_, *set_, bar - 1); }
 
   struct Found {
     Ref<ToolGroup> group;
@@ -62,13 +59,12 @@ class Bars {
     return found.empty() ? Found() : found.front();
   }
   static Ref<ToolItem> drop_down_in(const ToolGroup& group, uint16_t command) {
-    const auto at = std::ranges::find_if(group.items, [&](const Ref<ToolItem>& item) {
-      return is_of_host(*item, command) && item->kind == ToolItem::drop_down;
-    });
-    return at == group.items.end() ? nullptr : *at;
+    for (const Ref<ToolItem>& item : group.items)
+      if (is_of_host(*item, command) && item->kind == ToolItem::drop_down) return item;
+    return nullptr;
   }
 
-  // Null when the group has no such drop-down for it.
+  // A button. Null for a kind that there isn't, or when the group lacks the drop-down that is to offer it.
   Ref<ToolItem> make(const ToolGroup& group, const FNToolItem& wanted) const {
     if (wanted.kind < FN_TOOL_BUTTON || wanted.kind > FN_TOOL_COLOR) return nullptr;
     if (wanted.command >= end_of_commands) return nullptr;
@@ -90,7 +86,7 @@ class Bars {
     return item;
   }
 
-  // Null for a kind that there isn't.
+  // A field for text, or a list. Null for a kind that there isn't.
   Ref<ToolItem> make(const FNToolControl& wanted) const {
     if (wanted.kind < FN_TOOL_TEXT || wanted.kind > FN_TOOL_COMBO) return nullptr;
     if (wanted.command >= end_of_commands) return nullptr;
@@ -106,6 +102,11 @@ class Bars {
 
  private:
   static constexpr int32_t usual_width = 120;
+
+  static Ref<WindowRecord> own_window(uint32_t window) {
+    if (!Endpoint::is_own(window)) return nullptr;
+    return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(window));
+  }
 
   // The host hears of a change when the widget is done with it, since it may take the widget away.
   std::function<void()> teller(const FNToolControl& wanted, const Ref<ui::Widget>& field) const {
@@ -162,7 +163,7 @@ using namespace kx;
 int FN_ToolItemAddBitmap(uint32_t window, int bar, const FNToolItem* wanted) {
   const Bars bars(window);
   if (!bars) return 0;
-  const Ref<ToolGroup> group = wanted ? bars.group(bar, true) : nullptr;
+  const Ref<ToolGroup> group = wanted ? bars.make_group(bar) : nullptr;
   const Ref<ToolItem> item = group ? bars.make(*group, *wanted) : nullptr;
   if (item) {
     group->items.push_back(item);
@@ -176,7 +177,7 @@ int FN_ToolItemAddBitmap(uint32_t window, int bar, const FNToolItem* wanted) {
 int FN_ToolItemAddControl(uint32_t window, int bar, const FNToolControl* wanted) {
   const Bars bars(window);
   if (!bars) return 0;
-  const Ref<ToolGroup> group = wanted ? bars.group(bar, true) : nullptr;
+  const Ref<ToolGroup> group = wanted ? bars.make_group(bar) : nullptr;
   const Ref<ToolItem> item = group ? bars.make(*wanted) : nullptr;
   if (item) group->items.push_back(item);
   bars.arrange();
@@ -187,8 +188,9 @@ int FN_ToolItemSetText(uint32_t window, uint16_t command, const char* text) {
   const Bars bars(window);
   bool found = false;
   for (const auto& [group, item] : bars.all(command)) {
-    if (item->widget) item->widget->set_text(host_text(text));
-    found |= item->widget != nullptr;
+    if (!item->widget) continue;
+    item->widget->set_text(host_text(text));
+    found = true;
   }
   return found;
 }
@@ -196,11 +198,13 @@ int FN_ToolItemSetText(uint32_t window, uint16_t command, const char* text) {
 int FN_ToolItemReplace(uint32_t window, uint16_t command, const FNToolItem* wanted) {
   const Bars bars(window);
   const std::vector<Bars::Found> all = bars.all(command);
+  // All new items are made first, so that either all are replaced or none.
   std::vector<Ref<ToolItem>> made;
   for (const Bars::Found& old : all) {
     made.push_back(wanted ? bars.make(*old.group, *wanted) : nullptr);
     if (!made.back() || made.back()->offered_by.lock() == old.item) return 0;
   }
+
   for (size_t i = 0; i < all.size(); ++i) {
     const auto& [group, old] = all[i];
     const Ref<ToolItem>& item = made[i];
@@ -219,11 +223,11 @@ int FN_ToolItemReplace(uint32_t window, uint16_t command, const FNToolItem* want
 
 int FN_ToolGroupRemove(uint32_t window, int bar) {
   const Bars bars(window);
-  const Ref<ToolGroup> group = bars ? bars.group(bar, false) : nullptr;
+  const Ref<ToolGroup> group = bars ? bars.group(bar) : nullptr;
   if (!group) return 0;
   bars.set().close_drop_down();
   for (const Ref<ToolItem>& item : std::vector(group->items)) {
-    if (!item->path.empty()) continue;
+    if (!item->path.empty()) continue;  // the menu's own buttons stay
     std::erase(group->items, item);
     end_widget(*item);
   }

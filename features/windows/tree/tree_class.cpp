@@ -33,6 +33,7 @@ void set_style(CtlData& c, const Field&) {
                               .reads_right_to_left = c.flag(f::righttoleft) || c.flag(f::layoutrtl)});
 }
 
+// At creation, 0 leaves the tree its own indent, which the field then tells.
 void set_indent(CtlData& c, const Field&) {
   TreeView& tree = c.as<TreeView>();
   if (c.assigned || c.number(f::indent) > 0) tree.set_indent(pixels_x(c.number(f::indent)));
@@ -43,8 +44,11 @@ void set_indent(CtlData& c, const Field&) {
 void load_pictures(CtlData& c, const Field& row) {
   TreeRecord& r = record_of(c);
   PictureList& list = row.ids[0] == f::picturename ? r.pictures : r.state_pictures;
-  for (const std::u16string& name : c.texts(row.ids[0]))
-    if (!name.empty() && r.add_picture(list, name) < 0) r.add_picture(list, u"NotFound!");
+  for (const std::u16string& name : c.texts(row.ids[0])) {
+    if (name.empty()) continue;
+    const int32_t number = r.add_picture(list, name);
+    if (number < 0) r.add_picture(list, u"NotFound!");
+  }
 }
 
 void FN_TreeViewSortChildren(CtlData& c, const Field&) {
@@ -90,9 +94,11 @@ EventArguments new_label(CtlData& c, const ui::Notice& n) {
   return {node_handle(n.item), n.text ? node_string(c.runtime, *n.text) : node_null(type_string)};
 }
 
+// The Delete key removes the current item, if the field `deleteitems` allows it.
 void FN_TreeViewKeyDelete(CtlData& c, const ui::Notice& n) {
+  if (n.item != ui::key_delete || !c.flag(f::deleteitems)) return;
   const TreeView::Item current = c.as<TreeView>().current();
-  if (n.item == ui::key_delete && current && c.flag(f::deleteitems)) record_of(c).remove(current);
+  if (current) record_of(c).remove(current);
 }
 
 void begin_drag(CtlData& c, const ui::Notice& n) {
@@ -159,6 +165,7 @@ extern const ControlClass tree_view{.make = make_control<TreeView, TreeRecord>,
 
 // ---- The record
 
+// The value of an item that goes is only put aside, since the tree is in the middle of its work.
 bool TreeRecord::begin() {
   tree().forget = [this](Item item) {
     if (size_t(item) < data_.size() && data_[item]) orphaned_.push_back(std::move(data_[item]));
@@ -166,6 +173,7 @@ bool TreeRecord::begin() {
   return true;
 }
 
+// The items end with the control, and scripts hear of it only if they listen.
 void TreeRecord::drop_items() {
   if (has_script(kxm_tvndeleteitem)) remove(TreeView::none);
 }
@@ -174,29 +182,34 @@ void TreeRecord::ended() {
   const Ref<CtlData> keep = self();
   tree().forget = nullptr;
   CtlData::ended();
+  // Destructors may run as the values go, and find the record's own lists empty.
   const std::vector<HeldValue> leaving[] = {std::move(data_), std::move(orphaned_)};
 }
 
 // The old value goes last, since that may run a script.
 void TreeRecord::set_data(Item item, HeldValue value) {
-  if (!has(item) || widget->ended() || (!value && size_t(item) >= data_.size())) return;
-  if (size_t(item) >= data_.size()) data_.resize(size_t(item) + 1);
+  if (!has(item) || widget->ended()) return;
+  const bool has_place = size_t(item) < data_.size();
+  if (!has_place && !value) return;
+  if (!has_place) data_.resize(size_t(item) + 1);
   std::swap(data_[item], value);
 }
 
 bool TreeRecord::remove(Item item) {
   const bool removed = tree().remove(item);
-  const std::vector<HeldValue> leaving = std::move(orphaned_);
+  const std::vector<HeldValue> leaving = std::move(orphaned_);  // destructors may run as they go
   return removed;
 }
 
 int32_t TreeRecord::add_picture(PictureList& list, std::u16string_view name) {
+  constexpr int32_t largest = 1024;  // pixels
+  // The fields for width, height and mask colour follow each other.
   const uint16_t width = &list == &pictures ? f::picturewidth : f::statepicturewidth;
   const uint16_t height = width + 1;
+  const uint16_t mask = width + 2;
   const bool first = list.pictures.empty();
-  constexpr int32_t largest = 1024;
   if (first) list.size = {std::min(number(width), largest), std::min(number(height), largest)};
-  list.mask = number(width + 2);
+  list.mask = number(mask);
   const int32_t added = FN_ResAddListPicture(runtime, list, name);
   if (added < 0) return -1;
   if (first) {
@@ -215,6 +228,7 @@ void TreeRecord::show_pictures() {
 void TreeRecord::sort(Item parent, Sort how) {
   if (how == Sort::ascending || how == Sort::descending) return tree().sort(parent, TreeView::Order(how));
   if (how != Sort::by_script || !has_script(kxm_tvnsort)) return;
+  // The event `sort` answers less than 0 when the first item comes before the second.
   tree().sort(parent, [this](Item a, Item b) {
     return trigger(kxm_tvnsort, {node_long(a), node_long(b)}).value_or(0) < 0;
   });
@@ -222,6 +236,7 @@ void TreeRecord::sort(Item parent, Sort how) {
 
 void TreeRecord::sort_all(Item branch, Sort how) {
   const ui::Branches& branches = tree().branches();
+  // A script that is asked for the order may remove items, so the parents are collected first.
   std::vector<Item> parents{branch};
   for (Item at = branches.first(branch); at; at = branches.following(at, branch))
     if (branches.first(at)) parents.push_back(at);

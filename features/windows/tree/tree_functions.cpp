@@ -30,6 +30,7 @@ struct Description {
   HeldValue data;
 };
 
+// A field that is null counts as 0.
 Description FN_TreeViewItemFromObject(ObThis* s, OB_OBJECT_BASE* item) {
   const auto number = [item](uint16_t field) {
     const OBDATA value = ob_get_field(item, field);
@@ -75,6 +76,7 @@ void FN_TreeViewItemToObject(TreeRecord& r, Item item, OB_OBJECT_BASE* to) {
   ob_set_field(to, f::data, copy.get());
 }
 
+// What a description says beyond the item's content.
 void apply_rest(TreeRecord& r, Item item, Description& d) {
   r.tree().set_open(item, d.open);
   if (r.tree().content(item).drop_highlighted) r.tree().set_drop_target(item);
@@ -83,6 +85,7 @@ void apply_rest(TreeRecord& r, Item item, Description& d) {
 
 // ---- Inserting
 
+// An item below that parent gets the pictures of its level, where it has none of its own.
 void FN_TreeViewApplyLevelPictures(const TreeRecord& r, Item parent, TreeView::Content& c) {
   const size_t level = size_t(r.tree().branches().level(parent));
   if (level >= r.levels.size()) return;
@@ -104,11 +107,14 @@ int32_t insert(TreeRecord& r, Item parent, Where where, Item after, OBDATA what,
     d.content.label = text_of(what);
     d.content.picture = std::max<int16_t>(*picture, 0);
     d.content.selected_picture = d.content.picture;
-  } else d = FN_TreeViewItemFromObject(r.runtime, what.object);
+  } else {
+    d = FN_TreeViewItemFromObject(r.runtime, what.object);
+  }
   FN_TreeViewApplyLevelPictures(r, parent, d.content);
 
   // The parent counts for more than a neighbour from another branch.
   if (where == Where::after && tree.branches().parent(after) != parent) where = Where::last;
+  // In a tree that sorts itself, a new item finds its own place. A script is asked when it is there.
   const Sort sort = Sort(r.number(ids::treeview::sorttype));
   if (sort == Sort::ascending || sort == Sort::descending) {
     r.sort(parent, sort);
@@ -145,6 +151,7 @@ int16_t delete_pictures(TreeRecord& r, PictureList& list) {
   return done(r.tree());
 }
 
+// The item to which the script's way leads from that one. 0: there is none.
 Item find(const TreeView& tree, uint16_t where, Item from) {
   using namespace ids::treenavigation;
   const ui::Branches& branches = tree.branches();
@@ -208,6 +215,7 @@ int32_t fnTVSetLevelPictures(ObThis* s, uint32_t) {
         if (level < 1 || std::min({picture, selected, state, overlay}) < 0) return int16_t(-1);
         r.levels.resize(std::max(r.levels.size(), size_t(level)));
         r.levels[level - 1] = {picture, selected, int16_t(state & 15), int16_t(overlay & 15)};
+        // The items that the level has already get the new pictures, too.
         const ui::Branches& branches = r.tree().branches();
         for (Item item = 1; item < branches.limit(); ++item) {
           if (branches.level(item) != level) continue;
@@ -241,7 +249,8 @@ int32_t fnTVDeleteItem(ObThis* s, uint32_t) {
 
 int32_t fnTVGetItem(ObThis* s, uint32_t) {
   return method<int16_t>(s, [s](TreeRecord& r, Item item, RefPackage* variable) {
-    const OBDATA* const place = variable && r.has(item) ? ot_ref_place(s, *variable) : nullptr;
+    if (!variable || !r.has(item)) return -1;
+    const OBDATA* const place = ot_ref_place(s, *variable);
     if (!place || !place->object) return -1;
     const KeptValue kept(s, place->object);
     FN_TreeViewItemToObject(r, item, place->object);
@@ -265,7 +274,8 @@ int32_t fnTVGetItemAtPointer(ObThis* s, uint32_t) {
 
 int32_t fnTVFindItem(ObThis* s, uint32_t) {
   return method<int32_t>(s, [](TreeRecord& r, OBDATA where, Item from) {
-    const Item found = !from || r.has(from) ? find(r.tree(), uint16_t(where.u), from) : TreeView::none;
+    if (from && !r.has(from)) return -1;
+    const Item found = find(r.tree(), uint16_t(where.u), from);
     return found ? found : -1;
   });
 }

@@ -8,7 +8,9 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t click_distance = 4;
+constexpr int32_t click_distance = 4;  // pixels
+
+int32_t distance(Point a, Point b) { return std::max(std::abs(a.x - b.x), std::abs(a.y - b.y)); }
 
 }  // namespace
 
@@ -41,6 +43,7 @@ std::optional<Alignment> BarDrag::zone_at(Point at) const {
   return Alignment::floating;
 }
 
+// How large the bar would be there.
 Size BarDrag::shape(Alignment where) const {
   const ToolMetrics& m = set_->metrics();
   if (where == Alignment::floating) return FloatingBar::size_for(*group_, m, group_->place->floating.width);
@@ -54,9 +57,10 @@ Size BarDrag::shape(Alignment where) const {
 
 void BarDrag::move(Point on_screen) {
   const Point at = set_->frame().from_screen(on_screen);
-  moved_ |= std::max(std::abs(at.x - first_.x), std::abs(at.y - first_.y)) >= click_distance;
+  if (distance(at, first_) >= click_distance) moved_ = true;
   if (!moved_) return;
-  if (const std::optional<Alignment> zone = zone_at(at); zone && zone != target_) {
+  const std::optional<Alignment> zone = zone_at(at);
+  if (zone && zone != target_) {
     target_ = *zone;
     const Size size = shape(target_);
     outline_ = Rect{at.x, at.y, 0, 0}.middle(size.width, size.height);
@@ -71,8 +75,8 @@ void BarDrag::move(Point on_screen) {
 void BarDrag::drop(Point on_screen) {
   move(on_screen);
   desktop().set_overlay(set_->frame(), {});
-  const bool near = std::max(std::abs(last_.x - first_.x), std::abs(last_.y - first_.y)) < click_distance;
-  if (near || set_->group(group_->id) != group_) return;
+  const bool was_a_click = distance(last_, first_) < click_distance;
+  if (was_a_click || set_->group(group_->id) != group_) return;
   if (!zone_at(last_)) {
     beep();
   } else if (target_ == Alignment::floating) {
@@ -87,7 +91,7 @@ void BarDrag::dock(Alignment edge) {
   const std::vector<Ref<ToolGroup>> others = set_->shown_at(edge);
   const bool upright = is_upright(edge);
   const Rect area = set_->area();
-  int32_t wanted = outline_.x;
+  int32_t wanted = outline_.x;  // the offset in the row
   if (upright) wanted = outline_.y - set_->docked().top;
   else if (set_->frame().right_to_left()) wanted = area.width - outline_.right();
   int32_t offset = std::max(wanted, 0);
@@ -97,20 +101,24 @@ void BarDrag::dock(Alignment edge) {
   const Rect bar = others[0]->place->bar->bounds();
   const Rect dropped = outline_.moved(-bar.x, -bar.y);
   const int32_t middle = upright ? dropped.x + dropped.width / 2 : dropped.y + dropped.height / 2;
+
+  // From row to row, and within each from group to group, behind those that are in the way.
   bool joins = false;
   for (const Ref<ToolGroup>& other : others) {
     const BarPlace& place = *other->place;
     const int32_t start = upright ? place.bounds.x : place.bounds.y;
     const int32_t thickness = upright ? place.bounds.width : place.bounds.height;
-    const int32_t end = place.offset + (upright ? place.bounds.height : place.bounds.width);
+    const int32_t length = upright ? place.bounds.height : place.bounds.width;
+    const int32_t end = place.offset + length;
     if (middle < start + thickness / 4) break;
     joins = middle < start + 3 * thickness / 4;
-    row = place.row + !joins;
+    row = joins ? place.row : place.row + 1;
     const bool overlaps = place.offset <= offset && offset < end;
     if (joins && other != group_ && overlaps) offset = end;
   }
+
   const int32_t row_end = upright ? bar.height : bar.width;
-  if (joins && offset >= row_end) {
+  if (joins && offset >= row_end) {  // the row is full
     joins = false;
     ++row;
     offset = std::max(wanted, 0);

@@ -10,6 +10,7 @@ using enum look::ScriptColor;
 
 constexpr int custom_count = 16;
 
+// A colour as scripts write it, and for one that stands for something the letter that is shown on it.
 struct Swatch {
   int32_t value;
   const char16_t* name;
@@ -61,9 +62,10 @@ void paint_swatch(Canvas& canvas, Rect bounds, int32_t value) {
   const Color color = value & see_through_color ? look::window : look::script_color(value);
   look::plate(canvas, bounds, color, look::dark_shadow, 1);
   const char16_t letter = letter_of(value);
+  if (!letter) return;
   const bool dark = std::max({color.red, color.green, color.blue}) <= 128;
-  if (letter)
-    canvas.label({&letter, 1}, bounds, {.height = 8}, dark ? look::window : look::ink, {.align = draw::Align::center});
+  const Color ink = dark ? look::window : look::ink;
+  canvas.label({&letter, 1}, bounds, {.height = 8}, ink, {.align = draw::Align::center});
 }
 
 ColorWell::ColorWell(int32_t current, bool with_transparent, std::function<void(int32_t)> chosen)
@@ -73,6 +75,7 @@ ColorWell::ColorWell(int32_t current, bool with_transparent, std::function<void(
     cells_.push_back({swatch.name});
   };
   for (const Swatch& swatch : fixed_swatches) add(swatch);
+  // The user's own palette; white where nothing is stored.
   for (int n = 1; n <= custom_count; ++n) {
     const std::u16string stored = get_setting(u"colors", u"color" + to_utf16(std::to_string(n)), u"16777215");
     add({custom_color | int32_t(parse_longlong(stored) & rgb_part), u"Custom"});

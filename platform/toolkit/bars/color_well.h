@@ -18,6 +18,7 @@ int32_t notify_color(Widget& to, const Widget& from, uint16_t command, int32_t v
 // Of a colour as scripts write it. One that stands for something else than its red, green and blue shows a letter.
 void paint_swatch(Canvas&, Rect, int32_t value);
 
+// `chosen` is called with the colour as scripts write it.
 class ColorWell final : public GridPopup {
  public:
   ColorWell(int32_t current, bool with_transparent, std::function<void(int32_t value)> chosen);

@@ -5,8 +5,10 @@
 namespace kx::ui {
 namespace {
 
+// Commands of the menu: one for each place a bar can have, and these. The bars themselves are there by their ids.
 enum Entry : uint16_t { first_alignment = 300, texts = 305, tips, customize, new_bar };
 
+// The application may have texts of its own for the first entries.
 Ref<MenuItem> make_menu(const ToolSet& set, const ToolGroup& clicked) {
   std::u16string_view names[] = {u"&Left",     u"&Top",       u"&Right",        u"&Bottom",
                                  u"&Floating", u"Show Te&xt", u"Show &FluxTips"};
@@ -36,12 +38,16 @@ Ref<MenuItem> make_menu(const ToolSet& set, const ToolGroup& clicked) {
 }
 
 void carry_out(ToolSet& set, const ToolGroup& clicked, uint16_t entry) {
-  if (entry == texts) set.show_text(!set.text_mode());
-  else if (entry == tips) set.show_tips(!set.tips_mode());
-  else if (entry == customize) set.tell(BarNotice::customize, clicked.id, clicked.place->bar);
-  else if (entry == new_bar) set.tell(BarNotice::new_bar, 0, clicked.place->bar);
-  else if (entry < texts) set.move(clicked, Alignment(entry - first_alignment));
-  else if (const Ref<ToolGroup> group = set.group(entry)) set.show(*group, !group->place->visible, true);
+  switch (entry) {
+    case texts: return set.show_text(!set.text_mode());
+    case tips: return set.show_tips(!set.tips_mode());
+    case customize: return set.tell(BarNotice::customize, clicked.id, clicked.place->bar);
+    case new_bar: return set.tell(BarNotice::new_bar, 0, clicked.place->bar);
+    default: break;
+  }
+  if (entry < texts) return set.move(clicked, Alignment(entry - first_alignment));
+  const Ref<ToolGroup> group = set.group(entry);
+  if (group) set.show(*group, !group->place->visible, true);
 }
 
 }  // namespace
@@ -59,9 +65,11 @@ int32_t ToolBar::on_other(const Message& message) {
   if (message.message == WM_CONTEXTMENU) return 0;
   if (message.message != WM_MENUSELECT) return Widget::on_other(message);
   const auto entry = uint16_t(message.wparam);
-  constexpr uint16_t kinds[] = {2, 2, 2, 2, 2, 4, 6, 3, 5};
-  const bool fixed = entry >= first_alignment && entry <= new_bar;
-  set_->tell(BarNotice::menu_help, fixed ? kinds[entry - first_alignment] : entry != 0, ref());
+  constexpr uint16_t kinds[] = {2, 2, 2, 2, 2, 4, 6, 3, 5};  // by Entry
+  uint16_t kind = 0;                                         // none, or a line
+  if (entry >= first_alignment && entry <= new_bar) kind = kinds[entry - first_alignment];
+  else if (entry) kind = 1;  // a bar
+  set_->tell(BarNotice::menu_help, kind, ref());
   return 0;
 }
 

@@ -6,6 +6,7 @@
 namespace kx::ui {
 namespace {
 
+// The choices of a drop-down or a palette.
 class ChoiceGrid final : public GridPopup {
  public:
   ChoiceGrid(Ref<ToolSet> set, Ref<ToolGroup> group, Ref<ToolItem> button)
@@ -24,7 +25,10 @@ class ChoiceGrid final : public GridPopup {
     paint_tool(canvas, *choices_[cell], bounds, set_->metrics(), state);
   }
 
-  void selected(std::optional<size_t> cell) override { set_->tell_selected(cell ? choices_[*cell].get() : nullptr); }
+  void selected(std::optional<size_t> cell) override {
+    const ToolItem* const current = cell ? choices_[*cell].get() : nullptr;
+    set_->tell_selected(current);
+  }
 
   void chosen(size_t cell) override {
     button_->current = choices_[cell];
@@ -32,7 +36,8 @@ class ChoiceGrid final : public GridPopup {
     if (button_->kind == ToolItem::palette) set_->set_down(*group_, *button_, true);
     set_->repaint();
     if (tell_host(choices_[cell])) return;
-    if (const Ref<Widget> owner = Widget::find(group_->owner)) owner->post(WM_COMMAND, choices_[cell]->command);
+    const Ref<Widget> owner = Widget::find(group_->owner);
+    if (owner) owner->post(WM_COMMAND, choices_[cell]->command);
   }
 
   const Ref<ToolSet> set_;
@@ -45,8 +50,9 @@ class ChoiceGrid final : public GridPopup {
 Ref<GridPopup> make_color_well(const Ref<ToolSet>& set, uint32_t owner_handle, const Ref<ToolItem>& button) {
   const Ref<Widget> owner = Widget::find(owner_handle);
   if (!owner) return nullptr;
-  const bool plain = notify_color(*owner, set->frame(), button->command, button->color_value, ColorNotice::opening);
-  return std::make_shared<ColorWell>(button->color_value, !plain, [set, owner, button](int32_t value) {
+  const bool without_transparent =
+      notify_color(*owner, set->frame(), button->command, button->color_value, ColorNotice::opening);
+  return std::make_shared<ColorWell>(button->color_value, !without_transparent, [set, owner, button](int32_t value) {
     button->color_value = value;
     set->repaint();
     if (!tell_host(button)) notify_color(*owner, set->frame(), button->command, value);
@@ -55,6 +61,8 @@ Ref<GridPopup> make_color_well(const Ref<ToolSet>& set, uint32_t owner_handle, c
 
 }  // namespace
 
+// Scripts may run first: for the menu item that the button stands for, and for the colours on offer. They may take the
+// button away.
 void ToolSet::open_drop_down(const ToolGroup& of, const Ref<ToolItem>& item, Rect button) {
   const Ref<ToolGroup> kept = group(of.id);
   if (!item->path.empty()) {
@@ -62,14 +70,15 @@ void ToolSet::open_drop_down(const ToolGroup& of, const Ref<ToolItem>& item, Rec
     if (source->has_popup()) send_popup_opening(*frame_, source, item->command);
     else frame_->send(WM_COMMAND, item->command);
   }
-  const Ref<GridPopup> popup = item->kind == ToolItem::color
-                                   ? make_color_well(shared_from_this(), of.owner, item)
-                                   : std::make_shared<ChoiceGrid>(shared_from_this(), kept, item);
-  if (!popup || !of.place->bar || !std::ranges::count(of.items, item)) return;
+  Ref<GridPopup> popup;
+  if (item->kind == ToolItem::color) popup = make_color_well(shared_from_this(), of.owner, item);
+  else popup = std::make_shared<ChoiceGrid>(shared_from_this(), kept, item);
+  const bool still_there = std::ranges::count(of.items, item);
+  if (!popup || !of.place->bar || !still_there) return;
   if (item->kind != ToolItem::color && of.choices_of(*item).empty()) return;
 
   using enum look::Direction;
-  constexpr look::Direction sides[] = {right, down, left, up, down};
+  constexpr look::Direction sides[] = {right, down, left, up, down};  // away from the edge, by Alignment
   close_drop_down();
   drop_down_ = popup;
   dropped_item_ = item;

@@ -7,6 +7,7 @@
 namespace kx::ui {
 namespace {
 
+// In pixels, but for the last.
 constexpr int32_t edge = 4;
 constexpr int32_t caption_height = Window::small_caption_height;
 constexpr int32_t around_buttons = 3;
@@ -49,6 +50,7 @@ bool FloatingBar::lay_out(ToolGroup& group) {
     item.split = item.drops() || item.widget;
   });
   wanted = {wanted.x, wanted.y, size.width, size.height};
+  // A bar that comes up is moved to where a person can reach it.
   if (!visible()) {
     const Rect whole = set_->frame().client();
     const Rect area = set_->area();
@@ -81,9 +83,9 @@ void FloatingBar::paint(Canvas& canvas) {
   Rect title = caption();
   inside.cut_top(caption_height);
   canvas.fill(inside, look::face);
-  const bool over_close = hot_part_ == Part::close;
-  look::caption_button(canvas, close_box(), look::Glyph::close, ink,
-                       look::when(over_close, held_ == Part::close ? look::pressed : look::hot));
+  unsigned close_state = look::normal;
+  if (hot_part_ == Part::close) close_state = held_ == Part::close ? look::pressed : look::hot;
+  look::caption_button(canvas, close_box(), look::Glyph::close, ink, close_state);
   title.cut_right(close_box().width);
   static const Font font{.height = 11, .weight = 500};
   for (const Ref<ToolGroup>& group : groups()) {
@@ -130,21 +132,25 @@ void FloatingBar::on_mouse(const Mouse& mouse) {
   invalidate();
 }
 
+// The close box acts when it is let go of, an edge follows the pointer. The opposite edge stays where it is.
 void FloatingBar::go_on_holding(const ToolGroup& group, const Mouse& mouse) {
   const Part held = held_;
   if (mouse.lets_go()) {
     held_ = Part::inside;
     release_mouse();
     invalidate();
-    if (mouse.releases() && held == Part::close && hot_part_ == Part::close) set_->show(group, false, true);
-  } else if (mouse.action == Mouse::move && held != Part::close) {
-    const int32_t moved = to_screen(mouse.at).x - held_x_;
-    Rect wanted = held_bounds_;
-    wanted.width += held == Part::left_edge ? -moved : moved;
-    wanted.width = size_for(group, set_->metrics(), std::max(1, wanted.width)).width;
-    if (held == Part::left_edge) wanted.x = held_bounds_.right() - wanted.width;
-    set_->set_floating_bounds(group, wanted);
+    const bool closes = mouse.releases() && held == Part::close && hot_part_ == Part::close;
+    if (closes) set_->show(group, false, true);
+    return;
   }
+  if (mouse.action != Mouse::move || held == Part::close) return;
+  const bool by_left_edge = held == Part::left_edge;
+  const int32_t moved = to_screen(mouse.at).x - held_x_;
+  const int32_t wanted_width = by_left_edge ? held_bounds_.width - moved : held_bounds_.width + moved;
+  Rect wanted = held_bounds_;
+  wanted.width = size_for(group, set_->metrics(), std::max(1, wanted_width)).width;
+  if (by_left_edge) wanted.x = held_bounds_.right() - wanted.width;
+  set_->set_floating_bounds(group, wanted);
 }
 
 }  // namespace kx::ui

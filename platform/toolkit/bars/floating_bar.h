@@ -10,7 +10,7 @@ class FloatingBar final : public ToolBar {
   FloatingBar(Ref<ToolSet> set, const Ref<BarPlace>& place)
       : ToolBar(std::move(set), Alignment::floating), place_(place) {}
 
-  static Size size_for(const ToolGroup&, const ToolMetrics&, int32_t width);
+  static Size size_for(const ToolGroup&, const ToolMetrics&, int32_t width);  // what its buttons need at that width
   bool lay_out(ToolGroup&);  // true: it lies elsewhere now, or has another size
   Cursor cursor_at(Point) const override;
 

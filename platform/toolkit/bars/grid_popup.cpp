@@ -12,7 +12,8 @@ constexpr int32_t around_cells = 2;
 
 void GridPopup::open(Widget& owner, Rect button, look::Direction side) {
   const auto count = int32_t(cells_.size());
-  columns_ = std::clamp(columns_, 1, std::max(1, desktop().work_area(button).width / cell_size_.width - 1));
+  const int32_t most_columns = desktop().work_area(button).width / cell_size_.width - 1;
+  columns_ = std::clamp(columns_, 1, std::max(1, most_columns));
   const int32_t rows = (count + columns_ - 1) / columns_;
   const Size size{columns_ * cell_size_.width + 2 * around_cells, rows * cell_size_.height + 2 * around_cells};
   desktop().place_popup(*this, button, size, side);
@@ -54,6 +55,7 @@ void GridPopup::select(int32_t cell) {
   selected(size_t(cell));
 }
 
+// Closes the popup. Cell -1 chooses nothing.
 void GridPopup::choose(int32_t cell) {
   if (ended()) return;
   const Ref<Widget> kept = ref();
@@ -79,6 +81,7 @@ void GridPopup::on_mouse(const Mouse& mouse) {
   }
 }
 
+// The focus stays where it was, so the keys are watched for.
 bool GridPopup::take_key(const Message& message) {
   const Ref<Widget> kept = ref();
   const auto code = int32_t(message.wparam);
@@ -88,8 +91,9 @@ bool GridPopup::take_key(const Message& message) {
     return true;
   }
   if (code < key_left || code > key_down) return false;
-  const int32_t steps[] = {-1, -columns_, 1, columns_};
-  const int32_t next = hot_ < 0 ? std::max(selected_, 0) : hot_ + steps[code - key_left];
+  const int32_t steps[] = {-1, -columns_, 1, columns_};  // left, up, right, down
+  int32_t next = std::max(selected_, 0);                 // where the first arrow leads
+  if (hot_ >= 0) next = hot_ + steps[code - key_left];
   if (size_t(next) < cells_.size()) hot_ = next;
   invalidate();
   return true;

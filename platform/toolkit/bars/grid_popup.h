@@ -5,6 +5,7 @@
 
 namespace kx::ui {
 
+// Whoever derives from it fills the cells and paints them.
 class GridPopup : public Widget {
  public:
   struct Cell {

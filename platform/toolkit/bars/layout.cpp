@@ -13,18 +13,21 @@ constexpr int32_t bottom_margin = 2;
 int32_t lay_out_group(ToolGroup& group, const ToolMetrics& m, int32_t across) {
   BarPlace& place = *group.place;
   const bool upright = is_upright(place.alignment);
-  int32_t at = place.offset + (upright ? 12 : 10 + m.with_text);
+  int32_t grip = upright ? 12 : 10;
+  if (m.with_text && !upright) ++grip;
+  int32_t at = place.offset + grip;
   for (const Ref<ToolItem>& item : group.items) {
     if (item->visible) at += item->space * m.separator;
-    item->split = item->in_bar() && !upright && (item->drops() || item->widget);
+    const bool needs_width = item->drops() || item->widget;
+    item->split = item->in_bar() && !upright && needs_width;
     if (!item->in_bar()) item->bounds = {};
     else if (upright) item->bounds = {across + m.gap + 1, at, m.button.width, m.button.height};
     else item->bounds = {at, across + m.gap + 1, m.width_of(*item), m.button.height};
     at += upright ? item->bounds.height : item->bounds.width;
   }
   const int32_t length = at + end_margin - place.offset;
-  place.bounds = upright ? Rect{across, place.offset, m.row.width, length}  //
-                         : Rect{place.offset, across, length, m.row.height};
+  if (upright) place.bounds = {across, place.offset, m.row.width, length};
+  else place.bounds = {place.offset, across, length, m.row.height};
   return place.offset + length;
 }
 
@@ -36,9 +39,9 @@ void place_widgets(const ToolGroup& group, Widget& frame) {
     const Ref<Widget> widget = item->widget;
     if (!widget) continue;
     if (shown && item->split) {
+      const Point bar = frame.from_screen(place.bar->to_screen({}));
       const Size size = widget->bounds().size();
-      widget->set_bounds(
-          item->bounds.moved(frame.from_screen(place.bar->to_screen({}))).middle(size.width, size.height));
+      widget->set_bounds(item->bounds.moved(bar).middle(size.width, size.height));
       widget->set_enabled(item->enabled);
       widget->place_behind(nullptr);
     }
@@ -46,8 +49,10 @@ void place_widgets(const ToolGroup& group, Widget& frame) {
   }
 }
 
+// Where the group ends in its row.
 int32_t far_edge(const BarPlace& place) {
-  return place.offset + (is_upright(place.alignment) ? place.bounds.height : place.bounds.width);
+  const int32_t length = is_upright(place.alignment) ? place.bounds.height : place.bounds.width;
+  return place.offset + length;
 }
 
 }  // namespace
@@ -90,11 +95,13 @@ void ToolSet::find_room(BarPlace& place) const {
     const BarPlace& other = *group->place;
     if (other.row == place.row && other.offset <= at && at < far_edge(other)) at = far_edge(other);
   }
-  if (at < (is_upright(place.alignment) ? area().height : area().width)) return;
+  const int32_t row_end = is_upright(place.alignment) ? area().height : area().width;
+  if (at < row_end) return;
   place.offset = 0;
   place.row = next_row(place.alignment);
 }
 
+// Floating groups have a bar of their own. All others at an edge share one, which begins with the first of them.
 void ToolSet::put_in(const ToolGroup& group) {
   BarPlace& place = *group.place;
   Ref<ToolBar> bar;
@@ -111,6 +118,7 @@ void ToolSet::put_in(const ToolGroup& group) {
   bar->begin(frame_.get());
   bar->place_behind(nullptr);
   if (place.alignment == Alignment::floating) return;
+  // The floating bars stay above the new one.
   for (const Ref<ToolGroup>& above : shown_at(Alignment::floating)) above->place->bar->place_behind(nullptr);
 }
 
@@ -159,6 +167,7 @@ void ToolSet::lay_out_edge(Alignment edge, Rect& rest) {
   bar->laid_out();
 }
 
+// Brings the screen in line with the places of the groups, and then tells the frame what has changed.
 void ToolSet::lay_out() {
   const Ref<ToolSet> kept = shared_from_this();
   const std::vector<Ref<ToolGroup>> all = groups_;
@@ -178,19 +187,25 @@ void ToolSet::lay_out() {
   Rect rest = area();
   for (const Alignment edge : {Alignment::top, Alignment::bottom, Alignment::left, Alignment::right})
     lay_out_edge(edge, rest);
-  const std::vector<Ref<ToolGroup>> floating = shown_at(Alignment::floating);
-  for (const Ref<ToolGroup>& group : floating)
-    if (const auto bar = std::dynamic_pointer_cast<FloatingBar>(group->place->bar); bar && bar->lay_out(*group))
-      note_place(*group);
+  for (const Ref<ToolGroup>& group : shown_at(Alignment::floating)) {
+    const auto bar = std::dynamic_pointer_cast<FloatingBar>(group->place->bar);
+    const bool differs = bar && bar->lay_out(*group);
+    if (differs) note_place(*group);
+  }
   for (const Ref<ToolGroup>& group : all) place_widgets(*group, *frame_);
 
+  // From here on scripts may run, which find all bars in order.
   const bool room_differs = docked_ != before;
-  if (const Ref<MdiClient> client = client_; client && moves_client && client->bounds() != rest) client->fill(rest);
-  for (const Pending& pending : std::exchange(pending_, {})) {
-    const Ref<ToolGroup> about = pending.notice == BarNotice::text_mode ? nullptr : group(pending.id);
+  const Ref<MdiClient> client = client_;
+  if (client && moves_client && client->bounds() != rest) client->fill(rest);
+  const std::vector<Pending> notices = std::exchange(pending_, {});
+  for (const Pending& pending : notices) {
+    Ref<ToolGroup> about;
+    if (pending.notice != BarNotice::text_mode) about = group(pending.id);
     tell(pending.notice, pending.id, about ? about->place->bar : nullptr);
   }
-  if (const auto call = room_changed; call && room_differs) call();
+  const std::function<void()> call = room_changed;
+  if (call && room_differs) call();
 }
 
 }  // namespace kx::ui

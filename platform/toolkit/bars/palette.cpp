@@ -10,6 +10,7 @@ namespace {
 constexpr int most_entries = 1000;
 constexpr int palette_columns = 4;
 
+// Takes off what stands in front of the next comma.
 std::u16string_view next_field(std::u16string_view& rest) {
   const std::u16string_view field = rest.substr(0, rest.find(u','));
   rest.remove_prefix(std::min(rest.size(), field.size() + 1));
@@ -32,7 +33,8 @@ Ref<ToolItem> add_palette(ToolGroup& group, uint16_t command, Registry& registry
   button->columns = palette_columns;
   const std::u16string key = std::u16string(host_key) + u"\\Palettes\\Palette1";
   for (int n = 0; n < most_entries; ++n) {
-    const std::optional<RegistryValue> value = registry.get(key, to_utf16(std::to_string(most_entries + n).substr(1)));
+    const std::string three_digits = std::to_string(most_entries + n).substr(1);
+    const std::optional<RegistryValue> value = registry.get(key, to_utf16(three_digits));
     if (!value) break;
     const Ref<ToolItem> choice = add_entry(group, registry_text(*value));
     choice->offered_by = button;

@@ -11,7 +11,7 @@ namespace kx::ui {
 namespace {
 
 constexpr uint32_t tip_timer = 1;
-constexpr uint32_t tip_delay = 500;
+constexpr uint32_t tip_delay = 500;  // milliseconds
 constexpr int32_t grip_size = 10;
 
 }  // namespace
@@ -46,8 +46,9 @@ ToolBar::Spot ToolBar::spot_at(Point at) const {
     for (const Ref<ToolItem>& item : group->items) {
       const Rect bounds = as_seen(item->bounds);
       if (!item->in_bar() || !bounds.contains(at)) continue;
-      const bool at_arrow = at.x >= bounds.right() - ToolMetrics::drop_width;
-      return {group, item, item->drops() && (!item->split || at_arrow)};
+      // An item that isn't split drops wherever it is pressed.
+      const bool at_arrow = !item->split || at.x >= bounds.right() - ToolMetrics::drop_width;
+      return {group, item, item->drops() && at_arrow};
     }
     return {group};
   }
@@ -101,8 +102,9 @@ void ToolBar::paint_items(Canvas& canvas, const ToolGroup& group) const {
     const Rect bounds = item->bounds;
     if (!previous.empty()) paint_line_between(canvas, previous, bounds);
     previous = bounds;
-    const unsigned state = look::when(item == hot_ && item->enabled, look::hot) |
-                           look::when(item == pressed_.item && drop_part_down_, look::pressed);
+    unsigned state = look::normal;
+    if (item == hot_ && item->enabled) state |= look::hot;
+    if (item == pressed_.item && drop_part_down_) state |= look::pressed;
     if (canvas.shows(as_seen(bounds))) paint_tool(canvas, *item, as_seen(bounds), set_->metrics(), state);
   }
 }
@@ -110,16 +112,18 @@ void ToolBar::paint_items(Canvas& canvas, const ToolGroup& group) const {
 // ---- Hovering
 
 std::u16string ToolBar::tip_at(Point at) const {
-  const Ref<ToolItem> item = set_->tips_mode() ? spot_at(at).item : nullptr;
-  if (item) return without_mnemonic(item->face().tip());
-  return u"";
+  if (!set_->tips_mode()) return {};
+  const Ref<ToolItem> item = spot_at(at).item;
+  if (!item) return {};
+  return without_mnemonic(item->face().tip());
 }
 
 void ToolBar::hover(const Ref<ToolItem>& item) {
   if (item == hot_) return;
   hot_ = item;
   invalidate();
-  if (item && set_->tips_mode() && !item->face().text.empty()) start_timer(tip_timer, tip_delay);
+  const bool has_tip = item && !item->face().text.empty();
+  if (has_tip && set_->tips_mode()) start_timer(tip_timer, tip_delay);
   else stop_timer(tip_timer);
   if (tip_shown_) {
     tip_shown_ = false;
@@ -131,8 +135,9 @@ void ToolBar::hover(const Ref<ToolItem>& item) {
 // The help line speaks of an item while its tip shows.
 void ToolBar::on_timer(uint32_t) {
   stop_timer(tip_timer);
-  tip_shown_ = hot_ != nullptr;
-  if (const Ref<ToolItem> item = hot_) set_->tell_selected(item.get());
+  const Ref<ToolItem> item = hot_;
+  tip_shown_ = item != nullptr;
+  if (item) set_->tell_selected(item.get());
 }
 
 // ---- Pressing
@@ -145,16 +150,18 @@ void ToolBar::on_mouse(const Mouse& mouse) {
     if (drag_) drag_->move(to_screen(mouse.at));
     else if (pressed_.item) show_pressed(spot_at(mouse.at) == pressed_);
     else hover(spot_at(mouse.at).item);
-  } else if (drag_ || pressed_.item) {
-    return;  // the first button counts
-  } else if (mouse.presses()) {
-    press(mouse);
-  } else if (const Ref<ToolGroup> group = nearest_group(mouse.at); group && mouse.presses(Mouse::right)) {
-    hover(nullptr);
-    set_->open_context_menu(*this, group, to_screen(mouse.at));
+    return;
   }
+  if (drag_ || pressed_.item) return;  // the first button counts
+  if (mouse.presses()) return press(mouse);
+  if (!mouse.presses(Mouse::right)) return;
+  const Ref<ToolGroup> group = nearest_group(mouse.at);
+  if (!group) return;
+  hover(nullptr);
+  set_->open_context_menu(*this, group, to_screen(mouse.at));
 }
 
+// On an item, on the rest of a group, by which it is dragged, or beside all groups.
 void ToolBar::press(const Mouse& mouse) {
   const Spot spot = spot_at(mouse.at);
   if (alignment_ == Alignment::floating) place_behind(nullptr);
@@ -162,8 +169,8 @@ void ToolBar::press(const Mouse& mouse) {
   const Ref<ToolGroup> group = nearest_group(mouse.at);
   if (!group) return;
   set_->close_drop_down();
-  if (mouse.action == Mouse::double_click && set_->customizable)
-    set_->tell(BarNotice::double_clicked, group->id, ref());
+  const bool customizes = mouse.action == Mouse::double_click && set_->customizable;
+  if (customizes) set_->tell(BarNotice::double_clicked, group->id, ref());
   else if (spot.group) begin_drag(spot.group, mouse.at);
   else set_->tell(BarNotice::pressed, group->id, ref());
 }
@@ -172,7 +179,8 @@ void ToolBar::press_item(const Spot& spot) {
   stop_timer(tip_timer);
   tip_shown_ = false;
   set_->refresh_from_menu(*spot.item);
-  if (ended() || !usable() || !std::ranges::count(spot.group->items, spot.item)) return;
+  const bool still_there = std::ranges::count(spot.group->items, spot.item);
+  if (ended() || !usable() || !still_there) return;
 
   const bool was_open = set_->close_drop_down(spot.item.get());
   pressed_ = spot;
@@ -185,6 +193,7 @@ void ToolBar::press_item(const Spot& spot) {
   set_->tell_selected(spot.item.get());
 }
 
+// Also while the pointer leaves the pressed item and comes back.
 void ToolBar::show_pressed(bool down) {
   if (refused_ || !pressed_.item) return;
   ToolItem& item = *pressed_.item;
@@ -214,6 +223,7 @@ void ToolBar::release(Point at) {
   else if (!spot.on_drop_part) click(spot);
 }
 
+// Something else has taken the mouse.
 void ToolBar::cancel() {
   const bool was_pressed = pressed_.item != nullptr;
   show_pressed(false);
@@ -230,9 +240,12 @@ void ToolBar::on_end() {
   drag_.reset();
 }
 
+// Goes to the host, if it is an item of its own. Else the frame gets the command, or opens the menu that the item
+// stands for.
 void ToolBar::click(const Spot& spot) {
-  if (tell_host(spot.item->current ? spot.item->current : spot.item)) return;
-  const ToolItem& item = spot.item->face();
+  const Ref<ToolItem> shown = spot.item->current ? spot.item->current : spot.item;
+  if (tell_host(shown)) return;
+  const ToolItem& item = *shown;
   Widget& frame = set_->frame();
   if (item.kind == ToolItem::color) notify_color(frame, *this, item.command, item.color_value);
   if (item.path.empty() || !item.path.back()->has_popup()) {
@@ -250,7 +263,7 @@ void ToolBar::drop_down(const Spot& spot) {
 void ToolBar::begin_drag(const Ref<ToolGroup>& group, Point at) {
   if (!set_->user_control) return;
   set_->tell(BarNotice::pressed, group->id, ref());
-  if (ended() || group->place->bar.get() != this) return;
+  if (ended() || group->place->bar.get() != this) return;  // a script has moved the group
   capture_mouse();
   drag_ = std::make_unique<BarDrag>(set_, group, to_screen(at), [this] { cancel(); });
 }
@@ -259,7 +272,10 @@ void ToolBar::begin_drag(const Ref<ToolGroup>& group, Point at) {
 
 void ToolBar::describe(Accessible& whole) const {
   whole.role = "tool bar";
-  for (const Ref<ToolGroup>& group : groups()) whole.name += (whole.name.empty() ? u"" : u", ") + group->place->title;
+  for (const Ref<ToolGroup>& group : groups()) {
+    if (!whole.name.empty()) whole.name += u", ";
+    whole.name += group->place->title;
+  }
   uint16_t part = 0;
   for (const Spot& spot : spots()) {
     const ToolItem& item = *spot.item;

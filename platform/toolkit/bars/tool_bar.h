@@ -36,6 +36,7 @@ class ToolBar : public Widget {
   const Ref<ToolSet> set_;
 
  private:
+  // What lies under a point: nothing, a group, or one of its items.
   struct Spot {
     Ref<ToolGroup> group;
     Ref<ToolItem> item;
@@ -58,8 +59,8 @@ class ToolBar : public Widget {
   Ref<ToolItem> hot_;
   bool tip_shown_ = false;
   Spot pressed_;
-  bool refused_ = false;
-  bool drop_part_down_ = false;
+  bool refused_ = false;         // the pressed item is disabled: it takes the press, and does nothing
+  bool drop_part_down_ = false;  // of the pressed item
   std::unique_ptr<BarDrag> drag_;
 };
 

@@ -5,6 +5,7 @@
 
 namespace kx::ui {
 
+// The windows of the groups are still there, and must not be called any more.
 void ToolSet::close() {
   room_changed = nullptr;
   client_.reset();
@@ -32,6 +33,7 @@ Ref<ToolGroup> ToolSet::add_group(uint32_t owner, bool of_frame, uint16_t slot, 
   return groups_.emplace_back(added);
 }
 
+// Their widgets end with them. A place whose last group goes leaves its bar.
 void ToolSet::remove_groups(const std::function<bool(const ToolGroup&)>& which) {
   const std::vector<Ref<ToolGroup>> all = groups_;
   std::erase_if(groups_, [&](const Ref<ToolGroup>& group) { return which(*group); });
@@ -56,6 +58,7 @@ Ref<ToolGroup> ToolSet::group(uint32_t owner, int32_t slot) const {
   return nullptr;
 }
 
+// Whether the group is to be seen. Where sheets take the places of the frame's bars, those give way to any sheet.
 bool ToolSet::active(const ToolGroup& group) const {
   if (group.owner == active_owner_) return true;
   return group.of_frame && (!shares_places || !active_owner_);
@@ -71,6 +74,7 @@ void ToolSet::activate(uint32_t owner) {
 
 // ---- Places
 
+// The first free row behind all that are in use.
 int32_t ToolSet::next_row(Alignment edge) const {
   int32_t row = 0;
   for (const Ref<ToolGroup>& group : groups_) {
@@ -96,6 +100,7 @@ void ToolSet::move(const ToolGroup& group, Alignment to) {
   else dock(group, to, next_row(to), 0, false);
 }
 
+// With `new_row`, the groups from that row on move one further.
 void ToolSet::dock(const ToolGroup& group, Alignment edge, int32_t row, int32_t offset, bool new_row) {
   BarPlace& place = *group.place;
   take_out(place);
@@ -148,15 +153,17 @@ void ToolSet::set_title(const ToolGroup& group, std::u16string_view title) {
 // In an exclusive group, the others come up.
 void ToolSet::set_down(const ToolGroup& group, ToolItem& item, bool down) {
   const auto set = [](ToolItem& which, bool to) {
-    if (which.down == to) return false;
+    if (which.down == to) return;
     which.down = to;
     if (which.changed) which.changed(which);
-    return true;
   };
   bool released = false;
   const bool releases_others = down && group.exclusive;
-  for (const Ref<ToolItem>& other : group.items)
-    if (releases_others && other.get() != &item) released |= set(*other, false);
+  for (const Ref<ToolItem>& other : group.items) {
+    if (!releases_others || other.get() == &item || !other->down) continue;
+    set(*other, false);
+    released = true;
+  }
   set(item, down);
   repaint();
   if (released) tell_selected(nullptr);
@@ -171,6 +178,7 @@ void ToolSet::repaint() {
 void ToolSet::refresh_from_menu(const ToolItem& item) {
   const std::vector<Ref<MenuItem>> path = item.path;
   const auto open = [&](size_t at) { send_popup_opening(*frame_, path[at], path[at - 1]->position_of(*path[at])); };
+  // The popup in the menu bar and the one that has the item, which may be the same.
   if (path.size() > 3) open(1);
   if (path.size() > 2) open(path.size() - 2);
 }
@@ -178,11 +186,12 @@ void ToolSet::refresh_from_menu(const ToolItem& item) {
 void ToolSet::tell_selected(const ToolItem* item) {
   if (!item) {
     frame_->send(WM_MENUSELECT, menu_closed);
-  } else if (const std::vector<Ref<MenuItem>> path = item->face().path; path.size() > 1) {
-    send_item_selected(*frame_, *path[path.size() - 2], path.back(), MF_MOUSESELECT);
-  } else {
-    frame_->send(WM_MENUSELECT, uint32_t(pack_words(item->face().command, MF_MOUSESELECT)));
+    return;
   }
+  const ToolItem& face = item->face();
+  const std::vector<Ref<MenuItem>> path = face.path;
+  if (path.size() > 1) send_item_selected(*frame_, *path[path.size() - 2], path.back(), MF_MOUSESELECT);
+  else frame_->send(WM_MENUSELECT, uint32_t(pack_words(face.command, MF_MOUSESELECT)));
 }
 
 // ---- All bars
@@ -207,11 +216,12 @@ void ToolSet::show_all(bool on) {
 
 // ---- Notices
 
+// To be told after the layout, and only once.
 void ToolSet::note(BarNotice notice, uint16_t id) {
   if (!std::ranges::count(pending_, Pending{notice, id})) pending_.push_back({notice, id});
 }
 
-// Of the groups that share the place, the one that is to be seen.
+// The frame hears of the one that is to be seen, of all groups that share the place.
 void ToolSet::note_place(const ToolGroup& group) {
   using enum BarNotice;
   constexpr BarNotice notices[] = {at_left, at_top, at_right, at_bottom, floating};

@@ -31,6 +31,7 @@ enum class BarNotice : uint16_t {
   new_bar
 };
 
+// The frame holds it, and so do its bars. Windows add their groups and change them by its functions.
 class ToolSet : public std::enable_shared_from_this<ToolSet> {
  public:
   static constexpr uint16_t first_id = 500;
@@ -97,6 +98,7 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   void tell_selected(const ToolItem*);  // WM_MENUSELECT; null: nothing any more
 
  private:
+  // What the frame is to hear after the next layout.
   struct Pending {
     BarNotice notice;
     uint16_t id;

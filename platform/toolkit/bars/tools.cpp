@@ -34,10 +34,16 @@ bool tell_host(const Ref<ToolItem>& item) {
 // to be legible.
 ToolMetrics ToolMetrics::of(bool with_text) {
   if (!with_text) return {};
-  const Size text{draw::measure(u" 123456789 ", label_font()).width,
-                  draw::measure(u"1", {.face = u"Small Fonts", .height = 8}).height};
-  const Size button{5 + std::max(picture_side, text.width), text.height + 2 * (text.height / 3) + 5 + picture_side};
-  return {true, button, {button.width + 1, button.height + 2}, 0, 0, 2 + text.height / 3};
+  const int32_t text_width = draw::measure(u" 123456789 ", label_font()).width;
+  const int32_t text_height = draw::measure(u"1", {.face = u"Small Fonts", .height = 8}).height;
+  const int32_t leading = text_height / 3;
+  const Size button{5 + std::max(picture_side, text_width), 5 + picture_side + text_height + 2 * leading};
+  return {.with_text = true,
+          .button = button,
+          .row = {button.width + 1, button.height + 2},
+          .gap = 0,
+          .separator = 0,
+          .picture_top = 2 + leading};
 }
 
 const Font& ToolMetrics::label_font() {
@@ -52,9 +58,11 @@ int32_t ToolMetrics::width_of(const ToolItem& item) const {
 
 namespace {
 
+// In its own size, unless it is too large.
 void paint_picture(Canvas& canvas, const draw::Image& picture, Rect room, bool disabled) {
-  const Size size = picture.size();
-  canvas.image(picture, room.middle(std::min(size.width, room.width), std::min(size.height, room.height)), 0, disabled);
+  const int32_t width = std::min(picture.size().width, room.width);
+  const int32_t height = std::min(picture.size().height, room.height);
+  canvas.image(picture, room.middle(width, height), 0, disabled);
 }
 
 void paint_drop_part(Canvas& canvas, const ToolItem& item, Rect part, unsigned state) {
@@ -65,6 +73,7 @@ void paint_drop_part(Canvas& canvas, const ToolItem& item, Rect part, unsigned s
 
 }  // namespace
 
+// The drop part, if it stands apart, then the plate, the picture, the signs on it, and the text below.
 void paint_tool(Canvas& canvas, const ToolItem& item, Rect bounds, const ToolMetrics& metrics, unsigned state) {
   const ToolItem& face = item.face();
   if (item.split) {
@@ -74,21 +83,24 @@ void paint_tool(Canvas& canvas, const ToolItem& item, Rect bounds, const ToolMet
   }
   const bool disabled = !item.enabled || !face.enabled;
   const bool checked = item.checked || face.checked;
+  if (item.down) state |= look::pressed;
+  if (checked) state |= look::on;
   if (disabled) state = look::disabled;
-  else state |= look::when(item.down, look::pressed) | look::when(checked, look::on);
   const Color ink = look::toolbar_button(canvas, bounds, state);
 
   constexpr int32_t side = ToolMetrics::picture_side;
   const Rect room{bounds.x + (bounds.width - side) / 2, bounds.y + metrics.picture_top, side, side};
-  const bool shows_down = (state & (look::pressed | look::on)) && face.down_picture && !metrics.with_text;
-  if (const draw::ImageRef& picture = shows_down ? face.down_picture : face.picture)
-    paint_picture(canvas, *picture, room, disabled);
+  const bool looks_down = state & (look::pressed | look::on);
+  const bool shows_down = looks_down && face.down_picture && !metrics.with_text;
+  const draw::ImageRef& picture = shows_down ? face.down_picture : face.picture;
+  if (picture) paint_picture(canvas, *picture, room, disabled);
   if (item.kind == ToolItem::color) paint_swatch(canvas, {room.x + 7, room.y + 6, 10, 10}, item.color_value);
   if (item.drops() && !item.split)
     look::chevron(canvas, {room.right() - 3, room.bottom() - 3, 6, 6}, look::Direction::down, ink, 1.8);
-  if (metrics.with_text)
-    canvas.label(face.label(), {bounds.x + 1, room.bottom(), bounds.width - 2, bounds.bottom() - room.bottom() - 1},
-                 ToolMetrics::label_font(), ink, {.align = draw::Align::center, .mnemonic = true, .ellipsis = true});
+  if (!metrics.with_text) return;
+  const Rect below{bounds.x + 1, room.bottom(), bounds.width - 2, bounds.bottom() - room.bottom() - 1};
+  canvas.label(face.label(), below, ToolMetrics::label_font(), ink,
+               {.align = draw::Align::center, .mnemonic = true, .ellipsis = true});
 }
 
 }  // namespace kx::ui

@@ -19,6 +19,7 @@ constexpr look::Direction direction_of(Alignment edge) {
   }
 }
 
+// A button, or whatever else stands in a toolbar.
 struct ToolItem {
   enum Kind : uint8_t {
     button,
@@ -94,6 +95,7 @@ struct ToolGroup {
   std::vector<Ref<ToolItem>> choices_of(const ToolItem& drop_down) const;
 };
 
+// In pixels. As they are here they hold for bars without texts.
 struct ToolMetrics {
   static constexpr int32_t drop_width = 12;
   static constexpr int32_t picture_side = 16;

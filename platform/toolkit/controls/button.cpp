@@ -15,9 +15,12 @@ void Button::on_invoke(uint16_t) {
 }
 
 unsigned Button::look_state() const {
-  using look::when;
   if (!enabled()) return look::disabled;
-  return when(hot(), look::hot) | when(pressed(), look::pressed) | when(focused(), look::focused);
+  unsigned state = look::normal;
+  if (hot()) state |= look::hot;
+  if (pressed()) state |= look::pressed;
+  if (focused()) state |= look::focused;
+  return state;
 }
 
 // The press is over, whether it has become a click or not.
@@ -45,7 +48,8 @@ bool Button::on_key_up(Key key) {
 void Button::on_mouse(const Mouse& mouse) {
   const bool was_pressed = pressed();
   inside_ = client().contains(mouse.at);
-  if (mouse.action == Mouse::double_click && mouse.button == Mouse::left && tells_double_clicks) {
+  const bool second_press = mouse.action == Mouse::double_click && mouse.button == Mouse::left;
+  if (second_press && tells_double_clicks) {
     command(double_clicked);
   } else if (mouse.presses()) {
     by_key_ = false;
@@ -80,7 +84,10 @@ void PushButton::set_flat(bool on) {
 }
 
 unsigned PushButton::plate_state() const {
-  return look_state() | look::when(default_ && enabled(), look::preferred) | look::when(flat_, look::flat);
+  unsigned state = look_state();
+  if (default_ && enabled()) state |= look::preferred;
+  if (flat_) state |= look::flat;
+  return state;
 }
 
 void PushButton::paint(Canvas& canvas) {
@@ -89,7 +96,7 @@ void PushButton::paint(Canvas& canvas) {
 }
 
 void PushButton::describe(Accessible& self) const {
-  if (self.role == Accessible().role) self.role = "push button";
+  if (self.role == Accessible().role) self.role = "push button";  // unless something else has named it already
 }
 
 }  // namespace kx::ui

@@ -4,6 +4,7 @@
 
 namespace kx::ui {
 
+// The base of all controls that can be clicked. A press counts only if it ends where it began.
 class Button : public Widget {
  public:
   enum Code { was_clicked = 0, double_clicked = 5 };
@@ -14,8 +15,8 @@ class Button : public Widget {
  protected:
   virtual void clicked() { command(was_clicked); }
   bool pressed() const { return by_key_ || (by_mouse_ && inside_); }
-  unsigned look_state() const;         // hot, pressed, focused, disabled
-  bool tells_double_clicks = false;    // else the second press is a press like the first
+  unsigned look_state() const;       // hot, pressed, focused, disabled
+  bool tells_double_clicks = false;  // else the second press is a press like the first
 
   bool on_key(Key) override;
   bool on_key_up(Key) override;
@@ -30,6 +31,7 @@ class Button : public Widget {
   bool inside_ = false;
 };
 
+// With a plate, and a text in its middle.
 class PushButton : public Button {
  public:
   PushButton() { opaque = false; }

@@ -18,13 +18,14 @@ void Choice::set_mark_style(Border style) {
 }
 
 void Choice::paint(Canvas& canvas) {
-  constexpr int32_t halo = 2;  // of the focus
-  const unsigned state =
-      look_state() | look::when(state_ == State::on, look::on) | look::when(state_ == State::mixed, look::mixed);
+  constexpr int32_t halo = 2;  // of the focus, around the mark
+  unsigned state = look_state();
+  if (state_ == State::on) state |= look::on;
+  if (state_ == State::mixed) state |= look::mixed;
   Rect rest = client();
-  const auto cut = [&](int32_t width) { return look::cut_start(rest, width, text_first_); };
-  const Rect mark = cut(look::mark_size + 2 * halo).middle(look::mark_size, look::mark_size);
-  cut(look::mark_gap - halo);
+  const Rect with_halo = look::cut_start(rest, look::mark_size + 2 * halo, text_first_);
+  const Rect mark = with_halo.middle(look::mark_size, look::mark_size);
+  look::cut_start(rest, look::mark_gap - halo, text_first_);
 
   const double radius = round_ ? look::mark_size / 2. : 2.5;
   if (mark_style_ == Border::raised) canvas.rounded(mark.moved(0, 1), look::shadow, radius);
@@ -44,6 +45,7 @@ void Choice::describe(Accessible& self) const {
   self.mixed = state_ == State::mixed;
 }
 
+// From off to on, then to the third state if there is one, and back.
 void CheckBox::clicked() {
   if (automatic_) {
     State next = State::off;

@@ -4,6 +4,7 @@
 
 namespace kx::ui {
 
+// What both have in common. A click alone doesn't change the state.
 class Choice : public Button {
  public:
   enum class State : uint8_t { off, on, mixed };

@@ -15,10 +15,12 @@ void GroupBox::paint(Canvas& canvas) {
   Rect strip = client().inset(9, 0).cut_top(draw::metrics(font()).height);
   const int32_t width = text().empty() ? 0 : draw::measure(text(), font(), {.mnemonic = true}).width;
   const Rect title = look::cut_start(strip, width, right_to_left());
+  const Rect gap = width ? title.inset(-3, 0) : Rect();
   Rect line = client();
-  line.cut_top(title.height / 2);
-  look::group_box(canvas, line, width ? title.inset(-3, 0) : Rect(), line_style_);
-  canvas.label(text(), title, font(), enabled() ? text_color() : look::grey_text, style);
+  line.cut_top(title.height / 2);  // the line runs through the middle of the title
+  look::group_box(canvas, line, gap, line_style_);
+  const Color ink = enabled() ? text_color() : Color(look::grey_text);
+  canvas.label(text(), title, font(), ink, style);
 }
 
 void GroupBox::describe(Accessible& self) const {

@@ -54,10 +54,11 @@ void Label::describe(Accessible& self) const {
 }
 
 void Link::paint(Canvas& canvas) {
-  const bool plain = text_color() == look::ink;
-  Font marked = font();
-  marked.underline |= plain;
-  paint_text(canvas, marked, plain ? look::link_on(ground().back_color()) : text_color());
+  const bool has_own_color = text_color() != look::ink;
+  if (has_own_color) return paint_text(canvas, font(), text_color());
+  Font underlined = font();
+  underlined.underline = true;
+  paint_text(canvas, underlined, look::link_on(ground().back_color()));
 }
 
 Cursor Link::cursor_at(Point at) const {

@@ -9,6 +9,7 @@
 namespace kx::ui {
 namespace {
 
+// A copy of a picture that lies on the ground of a window.
 class Stamp final : public Widget {
  public:
   draw::ImageRef image;
@@ -114,14 +115,18 @@ void Picture::stamp(Point at) {
   const Ref<Widget> paper = parent();
   if (!paper) return;
   const Rect place = client().moved(at);
-  bool full = stamps_.size() >= most_stamps;  // then the oldest gives way
-  std::erase_if(stamps_, [&](const std::weak_ptr<Widget>& entry) {
+
+  // One in the same place gives way, and with too many the oldest does.
+  bool full = stamps_.size() >= most_stamps;
+  for (const std::weak_ptr<Widget>& entry : std::vector(stamps_)) {
     const Ref<Widget> old = entry.lock();
-    if (!old) return true;
-    const bool gives_way = full || old->bounds() == place;
+    if (!old) continue;
+    if (full || old->bounds() == place) old->end();
     full = false;
-    if (gives_way) old->end();
-    return old->ended();
+  }
+  std::erase_if(stamps_, [](const std::weak_ptr<Widget>& entry) {
+    const Ref<Widget> stamp = entry.lock();
+    return !stamp || stamp->ended();
   });
 
   const auto stamp = std::make_shared<Stamp>();
@@ -161,7 +166,7 @@ void Animation::set_centered(bool on) {
 
 bool Animation::play(int32_t from, int32_t to, int32_t times) {
   if (!clip_ || from < 0 || times == 0) return false;
-  const size_t last = std::min(size_t(to), clip_->frames() - 1);
+  const size_t last = std::min(size_t(to), clip_->frames() - 1);  // -1 is beyond all frames, too
   if (size_t(from) > last) return false;
   stop();
   first_ = size_t(from);
@@ -187,9 +192,12 @@ void Animation::show(size_t frame) {
   frame_ = frame;
   invalidate();
   // An endless clip that nobody can see mustn't keep the application alive.
-  if (times_ > 0 || (times_ < 0 && desktop().has_user())) start_timer(Animator::timer, clip_->delay(frame));
+  const bool endless = times_ < 0;
+  const bool goes_on = endless ? desktop().has_user() : times_ > 0;
+  if (goes_on) start_timer(Animator::timer, clip_->delay(frame));
 }
 
+// The next frame is due, or after the last one the first again.
 void Animation::on_timer(uint32_t) {
   stop_timer(Animator::timer);
   if (!times_) return;
@@ -203,13 +211,16 @@ void Animation::on_timer(uint32_t) {
 }
 
 void Animation::tell(Code code) {
-  if (const Ref<Widget> around = parent()) around->post(WM_COMMAND, uint32_t(pack_words(id, code)), int32_t(handle()));
+  const Ref<Widget> around = parent();
+  if (around) around->post(WM_COMMAND, uint32_t(pack_words(id, code)), int32_t(handle()));
 }
 
 void Animation::paint(Canvas& canvas) {
   if (!clip_) return;
   const auto [width, height] = clip_->size();
-  canvas.image(*clip_, centered_ ? client().middle(width, height) : Rect{0, 0, width, height}, frame_);
+  Rect place{0, 0, width, height};
+  if (centered_) place = client().middle(width, height);
+  canvas.image(*clip_, place, frame_);
 }
 
 }  // namespace kx::ui

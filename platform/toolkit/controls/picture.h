@@ -24,6 +24,7 @@ class Animator {
   bool waiting_ = false;
 };
 
+// A picture of the application's. Without one, a dotted frame shows where it would be.
 class Picture : public Button {
  public:
   Picture();
@@ -49,6 +50,7 @@ class Picture : public Button {
   bool shows_focus_ = false;
 };
 
+// Plays frames of a clip, when it is told to.
 class Animation : public Button {
  public:
   enum Code { started = 670, stopped };  // they are posted

@@ -22,13 +22,15 @@ Rect PictureButton::take_picture_place(Rect& content) const {
   if (fit_ == Fit::original) return {content.x, content.y, size.width, size.height};
   const int32_t side = std::min({size.height, content.width, content.height});
   if (text().empty()) return content.middle(side, side);
-  const int32_t lines = draw::measure(text(), font(), label_, content.width - 4).height;
-  if (label_.vertical != draw::VerticalAlign::middle && content.height >= side + lines) {
-    const int32_t room = content.height - lines;
-    const bool text_on_top = label_.vertical == draw::VerticalAlign::top;
-    const Rect rest = text_on_top ? Rect(content).cut_bottom(room) : Rect(content).cut_top(room);
+  const int32_t text_height = draw::measure(text(), font(), label_, content.width - 4).height;
+  const bool has_room = content.height >= side + text_height;
+  if (label_.vertical != draw::VerticalAlign::middle && has_room) {
+    Rect rest = content;
+    if (label_.vertical == draw::VerticalAlign::top) rest.cut_top(text_height);
+    else rest.cut_bottom(text_height);
     return rest.middle(side, side);
   }
+  // Else it stands in front of the text.
   content.cut_left(5);
   return content.cut_left(side).middle(side, side);
 }
@@ -42,7 +44,8 @@ void PictureButton::paint(Canvas& canvas) {
   Rect content = client().inset(margin);
   if (picture_.image()) {
     const Canvas::Clipped clipped(canvas, content);
-    picture_.paint(canvas, take_picture_place(content).moved(pressed(), pressed()), !pressed());
+    const int32_t sunk = pressed() ? 1 : 0;
+    picture_.paint(canvas, take_picture_place(content).moved(sunk, sunk), !pressed());
   }
   const int32_t above_text = label_.vertical == draw::VerticalAlign::middle ? -margin : 2;
   canvas.label(text(), content.inset(2, above_text), font(), ink, label_);

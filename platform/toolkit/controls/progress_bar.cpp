@@ -38,8 +38,10 @@ void ProgressBar::describe(Accessible& about) const {
 }
 
 void ProgressBar::paint(Canvas& canvas) {
-  const double done = most_ > least_ ? double(position_ - least_) / (most_ - least_) : 0;
-  look::progress_bar(canvas, client(), done, smooth_, axis_ == Axis::vertical, look::when(!enabled(), look::disabled));
+  double done = 0;
+  if (most_ > least_) done = double(position_ - least_) / (most_ - least_);
+  const unsigned state = enabled() ? look::normal : look::disabled;
+  look::progress_bar(canvas, client(), done, smooth_, axis_ == Axis::vertical, state);
 }
 
 }  // namespace kx::ui

@@ -44,11 +44,13 @@ void ScrollBar::paint(Canvas& canvas) {
   scroller_.paint(canvas, look::window, enabled(), focused());
 }
 
+// Only the thumb has a position, which the parent gets in its own range.
 void ScrollBar::tell(std::optional<Scroller::Request> request) {
   invalidate();
   if (!request || !parent()) return;
   const bool of_thumb = request->code == ScrollCode::thumb_moved || request->code == ScrollCode::thumb_placed;
-  send_scroll(*parent(), axis_, {request->code, of_thumb ? least_ + request->position : 0}, handle());
+  const int32_t position = of_thumb ? least_ + request->position : 0;
+  send_scroll(*parent(), axis_, {request->code, position}, handle());
 }
 
 bool ScrollBar::on_key(Key key) {
@@ -82,7 +84,8 @@ void ScrollBar::on_mouse(const Mouse& mouse) {
 
 bool ScrollBar::on_wheel(Axis, const Mouse& mouse) {
   const ScrollCode way = mouse.notches > 0 ? ScrollCode::line_back : ScrollCode::line_on;
-  for (int32_t n = std::abs(mouse.notches); n > 0; --n) tell({{way, 0}});
+  const int32_t steps = std::abs(mouse.notches);
+  for (int32_t step = 0; step < steps; ++step) tell({{way, 0}});
   return true;
 }
 

@@ -5,11 +5,12 @@
 namespace kx::ui {
 namespace {
 
+// In pixels
 constexpr int32_t usual_thumb = 14;
 constexpr int32_t rail_thickness = 4;
 constexpr int32_t tick_length = 3;
-constexpr int32_t tick_room = 6;
-constexpr int32_t closest_ticks = 4;
+constexpr int32_t tick_room = 6;      // between the thumb and the far end of a mark
+constexpr int32_t closest_ticks = 4;  // from mark to mark
 
 }  // namespace
 
@@ -42,7 +43,11 @@ void TrackBar::describe(Accessible& about) const {
 
 // ---- Measures
 
-Rect TrackBar::turned(Rect r) const { return axis_ == Axis::vertical ? Rect{r.y, r.x, r.height, r.width} : r; }
+// From the measures of a horizontal bar to those of this one, and back.
+Rect TrackBar::turned(Rect r) const {
+  if (axis_ == Axis::horizontal) return r;
+  return {r.y, r.x, r.height, r.width};
+}
 
 Rect TrackBar::rail() const {
   Rect room = turned(client());
@@ -71,25 +76,33 @@ int32_t TrackBar::position_at(int32_t place) const {
 
 // ---- The look
 
-// Marks that would run together are thinned out.
+// Marks that would run together are thinned out: every fifth stays, or every tenth, fiftieth and so on.
 void TrackBar::paint_ticks(Canvas& canvas) const {
   int32_t step = std::max(tick_step_, 1);
-  for (int n = 0; int64_t(step) * rail().width < int64_t(most_ - least_) * closest_ticks; ++n) step *= n % 2 ? 2 : 5;
+  int32_t factor = 5;
+  while (int64_t(step) * rail().width < int64_t(most_ - least_) * closest_ticks) {
+    step *= factor;
+    factor = factor == 5 ? 2 : 5;
+  }
+  const int32_t before = thumb().y - tick_room;
+  const int32_t after = thumb().bottom() + tick_room - tick_length;
   const auto mark = [&](int32_t position) {
-    if (ticks_ != Ticks::after)
-      canvas.fill(turned({place_of(position), thumb().y - tick_room, 1, tick_length}), look::outline);
-    if (ticks_ != Ticks::before)
-      canvas.fill(turned({place_of(position), thumb().bottom() + tick_room - tick_length, 1, tick_length}),
-                  look::outline);
+    const int32_t at = place_of(position);
+    if (ticks_ != Ticks::after) canvas.fill(turned({at, before, 1, tick_length}), look::outline);
+    if (ticks_ != Ticks::before) canvas.fill(turned({at, after, 1, tick_length}), look::outline);
   };
   for (int32_t position = least_; position < most_; position += step) mark(position);
   mark(most_);
 }
 
 void TrackBar::paint(Canvas& canvas) {
-  const unsigned state = look::when(!enabled(), look::disabled) | look::when(hot(), look::hot) |
-                         look::when(focused(), look::focused) |
-                         look::when(held_ == ScrollCode::thumb_moved, look::pressed);
+  unsigned state = look::normal;
+  if (!enabled()) state |= look::disabled;
+  if (hot()) state |= look::hot;
+  if (focused()) state |= look::focused;
+  if (held_ == ScrollCode::thumb_moved) state |= look::pressed;
+
+  // What is filled: the way to the thumb, or the selection.
   int32_t from = rail().x;
   int32_t to = thumb_shown_ ? place_of(position_) : from;
   if (selected_from_ < selected_to_) {
@@ -106,9 +119,11 @@ void TrackBar::paint(Canvas& canvas) {
 
 void TrackBar::tell(ScrollCode code) {
   const bool of_thumb = code == ScrollCode::thumb_moved || code == ScrollCode::thumb_placed;
-  if (parent()) send_scroll(*parent(), axis_, {code, of_thumb ? position_ : 0}, handle());
+  const int32_t position = of_thumb ? position_ : 0;
+  if (parent()) send_scroll(*parent(), axis_, {code, position}, handle());
 }
 
+// A scroller of the same range knows where the step leads.
 void TrackBar::step(ScrollCode code) {
   const int32_t usual_page = std::max((most_ - least_) / 5, 1);
   Scroller rule(axis_);
@@ -134,11 +149,15 @@ bool TrackBar::on_key_up(Key key) {
 
 bool TrackBar::on_wheel(Axis, const Mouse& mouse) {
   if (!focused()) return false;  // else scrolling a form would change its values
-  const bool back = (mouse.notches > 0) == (axis_ == Axis::vertical);
-  for (int32_t n = std::abs(mouse.notches); n > 0; --n) step(back ? ScrollCode::line_back : ScrollCode::line_on);
+  // Turned away from the person, the wheel moves the thumb up or to the right.
+  const bool upwards = mouse.notches > 0;
+  const bool back = axis_ == Axis::vertical ? upwards : !upwards;
+  const int32_t steps = std::abs(mouse.notches);
+  for (int32_t n = 0; n < steps; ++n) step(back ? ScrollCode::line_back : ScrollCode::line_on);
   return true;
 }
 
+// While the button is held beside the thumb, that comes nearer by pages, and stops at the pointer.
 void TrackBar::page_to_pointer() {
   const int32_t wanted = position_at(pointer_);
   const bool lies_before = held_ == ScrollCode::page_back && wanted < position_;

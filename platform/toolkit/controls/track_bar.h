@@ -14,7 +14,7 @@ class TrackBar : public Widget {
   void set_position(int32_t);  // cut to the range
   int32_t position() const { return position_; }
   void set_selection(int32_t from, int32_t to);  // marked on the rail; nothing when they are the same
-  // 0: one, one, a fifth of the range, 14 pixels
+  // 0 stands for the usual: marks and lines of one, pages of a fifth of the range, a thumb of 14 pixels.
   void set_tick_step(int32_t step) { change(tick_step_, step); }
   void set_line_step(int32_t step) { line_step_ = step; }
   void set_page_step(int32_t step) { page_step_ = step; }

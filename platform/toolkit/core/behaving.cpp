@@ -66,17 +66,25 @@ class InputTime {
 
 }  // namespace
 
+void Inside::take_timer(Widget& w, uint32_t timer) {
+  if (timer == caret_timer) return state().blink();
+  if (timer != repeat_timer) return w.on_timer(timer);
+  const std::optional<Tracker>& tracker = state().tracker;
+  if (tracker && tracker->repeat) std::function(tracker->repeat)();  // a copy, since the tracker may end meanwhile
+}
+
 int32_t Inside::receive(Widget& w, const Message& m) {
   const Ref<Widget> keep = w.ref();
   const InputTime time(m);
   if (m.message == WM_TIMER && m.wparam & MessageQueue::private_timer) {
-    const uint32_t timer = m.wparam & ~MessageQueue::private_timer;
-    if (timer == caret_timer) state().blink();
-    else if (timer != repeat_timer) w.on_timer(timer);
-    else if (state().tracker && state().tracker->repeat) std::function(state().tracker->repeat)();
+    take_timer(w, m.wparam & ~MessageQueue::private_timer);
     return 0;
   }
-  if (const Input* input = m.input ? m.attached<Input>() : nullptr) return state().deliver(w, m, Input(*input));
+  // Input comes here twice: first from the queue, and then, without the attachment, from `deliver`.
+  if (m.input) {
+    const auto* input = m.attached<Input>();
+    if (input) return state().deliver(w, m, Input(*input));
+  }
   const Ref<Filter> filter = w.filter_;
   return filter ? filter->procedure(m) : w.behave(m);
 }
@@ -109,9 +117,13 @@ int32_t Widget::behave(const Message& m) {
     case WM_SYSKEYDOWN:
       if (const Key key = key_of(m); !on_key(key)) system_key(*this, key);
       return 0;
-    case WM_SYSKEYUP:
-      if (!on_key_up(key_of(m)) && m.wparam == key_alt && std::exchange(state().alt_alone, false)) open_menu(*this, 0);
+    case WM_SYSKEYUP: {
+      const bool used = on_key_up(key_of(m));
+      if (used || m.wparam != key_alt || !state().alt_alone) return 0;
+      state().alt_alone = false;
+      open_menu(*this, 0);
       return 0;
+    }
     case WM_LBUTTONDOWN:
     case WM_LBUTTONDBLCLK:
       if (takes_focus && !focused()) focus();
@@ -136,18 +148,23 @@ int32_t Widget::behave(const Message& m) {
       mouse.action = Mouse::wheel;
       mouse.at = from_screen(mouse.at);
       mouse.notches = high_half(m.wparam) / wheel_notch;
-      const Axis axis = m.message == WM_MOUSEHWHEEL || mouse.with.shift ? Axis::horizontal : Axis::vertical;
-      return on_wheel(axis, mouse) ? 0 : to_parent(*this, m);
+      const bool across = m.message == WM_MOUSEHWHEEL || mouse.with.shift;
+      if (on_wheel(across ? Axis::horizontal : Axis::vertical, mouse)) return 0;
+      return to_parent(*this, m);
     }
     case WM_MOUSELEAVE: on_mouse({.action = Mouse::leave, .at = from_screen(state().pointer)}); return 0;
-    case WM_CAPTURECHANGED:
-      if (!m.attachment && !has_mouse()) on_mouse({.action = Mouse::cancel, .at = from_screen(state().pointer)});
+    case WM_CAPTURECHANGED: {
+      const bool willingly = m.attachment != nullptr;
+      if (!willingly && !has_mouse()) on_mouse({.action = Mouse::cancel, .at = from_screen(state().pointer)});
       return 0;
+    }
     case WM_SETFOCUS:
-    case WM_KILLFOCUS:
+    case WM_KILLFOCUS: {
       // A script before us may have moved the focus on, or back.
-      if (focused() == (m.message == WM_SETFOCUS)) on_focus(focused());
+      const bool has_come = m.message == WM_SETFOCUS;
+      if (focused() == has_come) on_focus(has_come);
       return 0;
+    }
     case WM_SETTEXT: {
       const auto* text = handle_find<std::u16string>(HandleKind::text, uint32_t(m.lparam));
       on_text(text ? std::u16string(*text) : std::u16string());
@@ -157,6 +174,7 @@ int32_t Widget::behave(const Message& m) {
   }
 }
 
+// The messages that few controls care for.
 int32_t Widget::on_other(const Message& m) {
   switch (m.message) {
     case WM_GETTEXTLENGTH: return int32_t(text().size());
@@ -176,17 +194,21 @@ int32_t Widget::on_other(const Message& m) {
     case WM_CONTEXTMENU:
     case WM_HELP: return to_parent(*this, m);
     case WM_NCLBUTTONDOWN:
-    case WM_NCLBUTTONDBLCLK:
-      if (const Hit hit = Hit(m.wparam); m.input && (hit == Hit::hscroll || hit == Hit::vscroll))
-        Inside::press_bar(*this, hit == Hit::hscroll ? Axis::horizontal : Axis::vertical, unpack_point(m.lparam));
+    case WM_NCLBUTTONDBLCLK: {
+      if (!m.input) return 0;
+      const Hit hit = Hit(m.wparam);
+      if (hit == Hit::hscroll) Inside::press_bar(*this, Axis::horizontal, unpack_point(m.lparam));
+      else if (hit == Hit::vscroll) Inside::press_bar(*this, Axis::vertical, unpack_point(m.lparam));
       return 0;
+    }
     case WM_HSCROLL:
-    case WM_VSCROLL:
-      if (!m.lparam && extras_) {
-        const Axis axis = m.message == WM_HSCROLL ? Axis::horizontal : Axis::vertical;
-        scroll_to(axis, extras_->scrollers[int(axis)].target(scroll_request(m)));
-      }
+    case WM_VSCROLL: {
+      const bool from_control = m.lparam != 0;  // a scroll bar in this widget, not one at its edges
+      if (from_control || !extras_) return 0;
+      const Axis axis = m.message == WM_HSCROLL ? Axis::horizontal : Axis::vertical;
+      scroll_to(axis, extras_->scrollers[int(axis)].target(scroll_request(m)));
       return 0;
+    }
     default: return 0;
   }
 }

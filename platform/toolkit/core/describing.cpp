@@ -13,7 +13,8 @@ namespace {
 
 using display::AccessNode;
 
-// An item keeps its object while its list scrolls.
+// What a node is remembered by: the widget's handle, with the number of a part in the 16 bits below it. An item of a
+// list has its place in the 16 bits above instead, and so keeps its object while the list scrolls.
 uint64_t key_of(const Widget& w, const Accessible& a) {
   const uint64_t own = a.place ? uint64_t(a.place) << 48 : a.part;
   return uint64_t(w.handle()) << 16 | own;
@@ -30,6 +31,7 @@ const Widget* box_around(const Widget& button) {
   return box;
 }
 
+// Collects the nodes of one window, each widget or item behind the one that it lies in.
 class Describer {
  public:
   explicit Describer(Widget& top) : pane_(Inside::pane(top)), origin_(Inside::content(top).origin()) {}
@@ -52,12 +54,13 @@ class Describer {
       const Accessible told = accessible(*child);
       const int32_t at = add(*child, told, child->screen_bounds(), index);
       if (child->takes_focus && told.role != "label") nodes[at].flags |= AccessNode::focusable;
-      if (told.role == "radio button")
-        if (const Widget* const box = box_around(*child)) nodes[at].group = id_of(key_of(*box, {}));
+      const Widget* const group = told.role == "radio button" ? box_around(*child) : nullptr;
+      if (group) nodes[at].group = id_of(key_of(*group, {}));
       add_within(*child, told, at);
     }
   }
 
+  // In the order of the list, whether they can be seen or not.
   void add_items(Widget& w, const Accessible& list, int32_t index) {
     std::map<int32_t, const Accessible*> items;
     for (const auto* some : {&list.parts, &list.unseen})
@@ -104,8 +107,10 @@ class Describer {
     return int32_t(nodes.size() - 1);
   }
 
+  // A new key gets the next number, which it keeps as long as the window is shown.
   uint32_t id_of(uint64_t key) {
-    return pane_.node_ids.try_emplace(key, uint32_t(pane_.node_ids.size() + 1)).first->second;
+    const auto next = uint32_t(pane_.node_ids.size() + 1);
+    return pane_.node_ids.try_emplace(key, next).first->second;
   }
 
   Pane& pane_;
@@ -152,7 +157,8 @@ Accessible accessible(const Widget& w) {
     if (!extras->accessible_role.empty()) about.role = extras->accessible_role;
     if (about.description.empty()) about.description = extras->tip;
   }
-  if (about.name.empty() && w.takes_focus && !dynamic_cast<const Button*>(&w)) about.name = label_of(w);
+  const bool wants_label = w.takes_focus && !dynamic_cast<const Button*>(&w);
+  if (about.name.empty() && wants_label) about.name = label_of(w);
   return about;
 }
 
@@ -165,15 +171,18 @@ void Desktop::State::describe(Widget& top) {
   display->describe(top.handle(), std::move(describer.nodes));
 }
 
+// A screen reader presses what a node stands for.
 void Desktop::State::invoke(Widget& top, uint32_t node) {
-  for (const auto& [key, id] : Inside::pane(top).node_ids) {
-    const Ref<Widget> w = id == node ? Widget::find(uint32_t(key >> 16)) : nullptr;
-    if (!w || !w->usable() || !w->showing()) continue;
-    const uint64_t wanted = key;
-    const std::vector<Accessible> parts = accessible(*w).parts;
-    const auto item = std::ranges::find_if(parts, [&](const Accessible& part) { return key_of(*w, part) == wanted; });
-    return w->on_invoke(item == parts.end() ? uint16_t(wanted) : item->part);
-  }
+  const auto& ids = Inside::pane(top).node_ids;
+  const auto found = std::ranges::find(ids, node, [](const auto& entry) { return entry.second; });
+  if (found == ids.end()) return;
+  const uint64_t wanted = found->first;
+  const Ref<Widget> w = Widget::find(uint32_t(wanted >> 16));
+  if (!w || !w->usable() || !w->showing()) return;
+  const std::vector<Accessible> parts = accessible(*w).parts;
+  for (const Accessible& part : parts)
+    if (key_of(*w, part) == wanted) return w->on_invoke(part.part);
+  w->on_invoke(uint16_t(wanted));
 }
 
 }  // namespace kx::ui

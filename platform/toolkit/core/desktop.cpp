@@ -9,7 +9,8 @@ constexpr Rect unseen_screen{0, 0, 1280, 800};
 
 // How much of a place a monitor shows; below 0, how far it is away.
 int64_t share_of(const display::Monitor& monitor, Rect place) {
-  const Rect all = monitor.bounds, seen = all.intersection(place);
+  const Rect all = monitor.bounds;
+  const Rect seen = all.intersection(place);
   if (!seen.empty()) return int64_t(seen.width) * seen.height;
   const int64_t across = std::max({all.x - place.right(), place.x - all.right(), 0});
   const int64_t down = std::max({all.y - place.bottom(), place.y - all.bottom(), 0});
@@ -23,20 +24,25 @@ Ref<Widget> owning_window(const Widget& w) {
   return owner ? owner->top_level() : nullptr;
 }
 
+// Also by way of other windows.
 bool owned_by(const Widget& w, const Widget& owner) {
   const Ref<Widget> next = owning_window(w);
-  return next && (next.get() == &owner || owned_by(*next, owner));
+  if (!next) return false;
+  return next.get() == &owner || owned_by(*next, owner);
 }
 
+// A window never covers one of a higher layer. What belongs to a window that stays on top does so, too.
 int layer(const Widget& w) {
-  if (never_active(w)) return w.role() == Role::tip ? 3 : 2;
+  if (w.role() == Role::tip) return 3;
+  if (w.role() == Role::popup) return 2;
   const auto* window = dynamic_cast<const Window*>(&w);
-  const Ref<Widget> owner = owning_window(w);
   if (window && window->topmost()) return 1;
+  const Ref<Widget> owner = owning_window(w);
   return owner ? layer(*owner) : 0;
 }
 
-// Borders and the captions of child windows show whether the focus is within.
+// Borders and the captions of child windows show whether the focus is within. `other` is where it comes from or goes
+// to: whatever is around both looks as before.
 void repaint_for_focus(Widget& w, const Widget* other) {
   w.invalidate();
   for (Ref<Widget> around = w.parent(); around && around->parent(); around = around->parent())
@@ -47,19 +53,25 @@ void repaint_for_focus(Widget& w, const Widget* other) {
 void plain_loop(const std::function<bool()>& done) {
   MessageQueue& queue = *MessageQueue::of_thread();
   Event never;
-  for (Message m; !done();) {
-    if (!queue.peek(m, true)) queue.wait(never);
-    else if (m.message == WM_QUIT) return queue.post_quit(int32_t(m.wparam));
-    else dispatch_message(m);
+  Message m;
+  while (!done()) {
+    if (!queue.peek(m, true)) {
+      queue.wait(never);
+      continue;
+    }
+    // The loop around this one has to end as well.
+    if (m.message == WM_QUIT) return queue.post_quit(int32_t(m.wparam));
+    dispatch_message(m);
   }
 }
 
 }  // namespace
 
 bool can_be_active(const Ref<Widget>& w) {
+  if (!w || w->ending() || never_active(*w)) return false;
+  if (!w->visible() || !w->enabled()) return false;
   const auto* window = dynamic_cast<const Window*>(w.get());
-  const bool minimized = window && window->state() == Window::State::minimized;
-  return w && w->visible() && w->enabled() && !minimized && !w->ending() && !never_active(*w);
+  return !window || window->state() != Window::State::minimized;
 }
 
 Desktop::Desktop() : run_until(plain_loop), state_(std::make_unique<State>(*this)) {}
@@ -85,7 +97,11 @@ Point Desktop::pointer() const { return state_->pointer; }
 Stylus Desktop::stylus() const { return state_->stylus; }
 uint32_t Desktop::input_time() const { return state_->input_time.value_or(state_->queue->ticks()); }
 display::Display* Desktop::display() const { return state_->open_display(); }
-Rect Desktop::screen() const { return display() ? display()->screen().monitors[0].bounds : unseen_screen; }
+
+Rect Desktop::screen() const {
+  display::Display* const display = this->display();
+  return display ? display->screen().monitors[0].bounds : unseen_screen;
+}
 
 Rect Desktop::work_area() const {
   const Ref<Widget> window = active();
@@ -96,22 +112,31 @@ Rect Desktop::work_area(Rect place) const {
   display::Display* const display = this->display();
   if (!display) return unseen_screen;
   const display::Screen screen = display->screen();
-  if (const Ref<Widget> window = screen.has_positions ? nullptr : active())
-    return display->monitor_of(window->handle()).work_area;
+  if (!screen.has_positions) {
+    // Only the desktop knows where our windows are.
+    if (const Ref<Widget> window = active()) return display->monitor_of(window->handle()).work_area;
+  }
   place.width = std::max(place.width, 1);
   place.height = std::max(place.height, 1);
   const auto share = [place](const display::Monitor& monitor) { return share_of(monitor, place); };
   return std::ranges::max_element(screen.monitors, {}, share)->work_area;
 }
-bool Desktop::has_user() const { return state_->test_user ? state_->test_user() : display() != nullptr; }
+
+bool Desktop::has_user() const {
+  if (state_->test_user) return state_->test_user();
+  return display() != nullptr;
+}
 
 // ---- Order and activation
 
+// Brings a window to the top of its layer: over its owner, which rises too, and under the windows that it owns itself.
 void Desktop::State::raise(Widget& top) {
-  if (const Ref<Widget> owner = owning_window(top); owner && !never_active(top)) raise(*owner);
+  const Ref<Widget> owner = owning_window(top);
+  if (owner && !never_active(top)) raise(*owner);
   const auto rank = [&](const Ref<Widget>& w) {
-    int rises = w.get() == &top ? 1 : 0;
-    if (owned_by(*w, top)) rises = 2;
+    int rises = 0;
+    if (w.get() == &top) rises = 1;
+    else if (owned_by(*w, top)) rises = 2;
     return std::pair(layer(*w), rises);
   };
   std::ranges::stable_sort(windows, std::greater(), rank);
@@ -119,7 +144,8 @@ void Desktop::State::raise(Widget& top) {
 
 // Each message may run a script that activates yet another window, which then has the last word.
 void Desktop::State::change_active(Widget* to) {
-  const Ref<Widget> next = to ? to->ref() : nullptr, old = active.lock();
+  const Ref<Widget> next = to ? to->ref() : nullptr;
+  const Ref<Widget> old = active.lock();
   if (old == next) return;
   active = next;
   const auto overtaken = [&] { return active.lock() != next; };
@@ -129,15 +155,19 @@ void Desktop::State::change_active(Widget* to) {
     old->send(WM_ACTIVATE, 0, int32_t(handle_of(next)));
   }
   if (overtaken()) return;
-  if (!old || !next)
+  const bool whole_application = !old || !next;
+  if (whole_application)
     for (const Ref<Widget>& window : desktop.windows()) window->send(WM_ACTIVATEAPP, next != nullptr);
-  if (!next) return overtaken() ? void() : desktop.set_focus(nullptr);
   if (overtaken()) return;
+  if (!next) return desktop.set_focus(nullptr);
   raise(*next);
   next->send(WM_NCACTIVATE, 1, int32_t(handle_of(old)));
   if (!overtaken()) next->send(WM_ACTIVATE, 1, int32_t(handle_of(old)));
-  if (const Ref<Widget> now = focus.lock(); !overtaken() && (!now || !next->contains(*now)))
-    desktop.set_focus(next->enabled() ? next.get() : nullptr);
+  if (overtaken()) return;
+  // The window takes the focus itself unless a script has given it to something within.
+  const Ref<Widget> focused = focus.lock();
+  if (focused && next->contains(*focused)) return;
+  desktop.set_focus(next->enabled() ? next.get() : nullptr);
 }
 
 void Desktop::activate(Widget& widget) {
@@ -149,6 +179,7 @@ void Desktop::activate(Widget& widget) {
   state_->change_active(top.get());
 }
 
+// Takes the mouse from the widget and all in it, and closes their menus, lists and tips.
 void Desktop::State::release_input(Widget& w) {
   const auto within = [&](const std::weak_ptr<Widget>& role) {
     const Ref<Widget> holder = role.lock();
@@ -164,6 +195,7 @@ void Desktop::State::release_input(Widget& w) {
 void Desktop::State::withdraw(Widget& w) {
   release_input(w);
   if (auto* client = dynamic_cast<MdiClient*>(w.parent_)) client->withdraw(w);
+  // Its owner is activated next, else the topmost window that can be.
   if (active.lock().get() == &w) {
     Ref<Widget> next = owning_window(w);
     if (!can_be_active(next)) {
@@ -173,22 +205,24 @@ void Desktop::State::withdraw(Widget& w) {
     if (next) desktop.activate(*next);
     else change_active(nullptr);
   }
-  if (const Ref<Widget> now = focus.lock(); now && w.contains(*now)) {
-    Ref<Widget> heir = w.parent();
-    if (!heir && never_active(w)) heir = w.owner();
-    desktop.set_focus(heir && heir->usable() && !heir->ending() ? heir.get() : nullptr);
-  }
+  // The focus goes outwards.
+  const Ref<Widget> focused = focus.lock();
+  if (!focused || !w.contains(*focused)) return;
+  Ref<Widget> heir = w.parent();
+  if (!heir && never_active(w)) heir = w.owner();
+  const bool can_have_it = heir && heir->usable() && !heir->ending();
+  desktop.set_focus(can_have_it ? heir.get() : nullptr);
 }
 
 // ---- Focus
 
 void Desktop::set_focus(Widget* widget) {
-  State& s = *state_;
   const Ref<Widget> next = widget ? widget->ref() : nullptr;
   if (next) {
     if (next->ended() || next->ending() || !next->usable()) return;
     const Ref<Widget> top = next->top_level();
     if (!never_active(*top) && top != active()) {
+      // A window that becomes active gives the focus to whoever had it last, which here is to be `next`.
       Inside::pane(*top).last_focus = next;
       activate(*top);
       if (top != active() || next->ended()) return;
@@ -196,28 +230,30 @@ void Desktop::set_focus(Widget* widget) {
   }
   const Ref<Widget> old = focus();
   if (old == next) return;
-  s.focus = next;
+  state_->focus = next;
   if (old) {
     old->stop_timer(caret_timer);
     repaint_for_focus(*old, next.get());
     old->send(WM_KILLFOCUS, handle_of(next));
   }
-  if (!next || focus() != next) return;
+  if (!next || focus() != next) return;  // a script has moved it on
   Inside::pane(*next->top_level()).last_focus = next;
   repaint_for_focus(*next, old.get());
-  s.restart_caret();
+  state_->restart_caret();
   next->send(WM_SETFOCUS, handle_of(old));
 }
 
 // ---- Modes
 
 void Desktop::State::change_capture(Widget* to, bool willingly) {
-  const Ref<Widget> old = capture.lock(), next = to && !to->ended() ? to->ref() : nullptr;
+  const Ref<Widget> old = capture.lock();
+  const Ref<Widget> next = to && !to->ended() ? to->ref() : nullptr;
   if (old == next) return;
   capture = next;
-  // The attachment tells the widget that it needn't be told.
-  if (old)
-    old->send(WM_CAPTURECHANGED, 0, int32_t(handle_of(next)), willingly ? std::make_shared<Attachment>() : nullptr);
+  if (!old) return;
+  // An attachment says that the widget has let go of the mouse itself, so its on_mouse needn't get `cancel`.
+  const auto told = willingly ? std::make_shared<Attachment>() : nullptr;
+  old->send(WM_CAPTURECHANGED, 0, int32_t(handle_of(next)), told);
 }
 
 void Desktop::set_capture(Widget* widget) { state_->change_capture(widget, false); }
@@ -228,7 +264,8 @@ void Desktop::cancel_modes() {
   state_->alt_alone = false;
   const Ref<Widget> grab = state_->key_grab.lock();
   if (grab) grab->send(WM_CANCELMODE);
-  if (const Ref<Widget> holder = capture(); holder && holder != grab) holder->send(WM_CANCELMODE);
+  const Ref<Widget> holder = capture();
+  if (holder && holder != grab) holder->send(WM_CANCELMODE);
   set_capture(nullptr);
   state_->dismiss_popups();
 }

@@ -27,10 +27,14 @@ constexpr int32_t hesitation = 3;  // pixels: a press that hardly moves
 
 DropTarget* target_of(const Ref<Filter>& filter) { return dynamic_cast<DropTarget*>(filter.get()); }
 
+// The innermost one around a point that takes the cargo.
 Ref<Filter> filter_at(Widget& window, Point on_screen, const Cargo& cargo) {
   if (!window.enabled()) return nullptr;
-  for (Ref<Widget> w = Inside::descendant_at(window, on_screen, false); w; w = w->parent())
-    if (Ref<Filter> filter = w->filter(); target_of(filter) && target_of(filter)->wants(cargo)) return filter;
+  for (Ref<Widget> w = Inside::descendant_at(window, on_screen, false); w; w = w->parent()) {
+    const Ref<Filter> filter = w->filter();
+    const DropTarget* const target = target_of(filter);
+    if (target && target->wants(cargo)) return filter;
+  }
   return nullptr;
 }
 
@@ -40,6 +44,7 @@ Drop asked_for(uint32_t modifiers) {
   return Drop::copy;
 }
 
+// What another program drags here. `types` has one a line.
 Cargo foreign_cargo(const std::string& types) {
   Cargo cargo;
   std::istringstream lines(types);
@@ -56,12 +61,13 @@ Cargo own_cargo(Widget& source, const std::vector<display::Clip>& forms) {
   for (const display::Clip& form : forms) cargo.types.push_back(form.type);
   cargo.read = [forms](const std::string& type) {
     const auto found = std::ranges::find(forms, type, &display::Clip::type);
-    return found == forms.end() ? std::nullopt : std::optional(found->bytes);
+    if (found == forms.end()) return std::optional<std::string>();
+    return std::optional(found->bytes);
   };
   return cargo;
 }
 
-// What the desktop would tell if it had the drag.
+// Makes up the event by which the desktop would tell of the drag if it had it.
 void drag_by_toolkit(Event::Kind kind, Modifiers keys) {
   Desktop::State& s = Desktop::State::of_thread();
   const Ref<Widget> under = desktop().widget_at(s.pointer);
@@ -85,7 +91,8 @@ void move_by_toolkit(const Cursor& icon) {
 
 }  // namespace
 
-// Any of the calls may close the window, which then is null.
+// Something is moved over a window, leaves it or is dropped there. The window is null when the pointer is over none.
+// Whoever drags must hear how a drop has ended, also when nobody takes it.
 void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
   if (window) pointer = Inside::content(*window).origin() + event.at.origin();
   const Cargo cargo = outgoing ? outgoing->cargo : foreign_cargo(event.text);
@@ -94,7 +101,8 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
   const Drop effect_before = std::exchange(drop_effect, Drop::none);
   const auto end_drop = [&](Drop how) {
     if (outgoing) outgoing->outcome = how;
-    if (display && (!outgoing || outgoing->at_desktop)) display->end_drop(how);
+    const bool desktop_waits = !outgoing || outgoing->at_desktop;
+    if (display && desktop_waits) display->end_drop(how);
   };
   if (event.kind == Event::dropped && before && effect_before != Drop::none) {
     bool taken = false;
@@ -115,11 +123,17 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
   if (over && display) display->welcome(drop_effect);
 }
 
+// The desktop's word counts only where none of our own widgets has taken the drop. Below 0, the person has cancelled
+// it.
 void Desktop::State::drag_ended(int32_t outcome) {
   if (!outgoing) return;
   outgoing->over = true;
-  if (outcome < 0) outgoing->outcome.reset();
-  else if (outgoing->outcome.value_or(Drop::none) == Drop::none) outgoing->outcome = Drop(outcome);
+  if (outcome < 0) {
+    outgoing->outcome.reset();
+    return;
+  }
+  const Drop known = outgoing->outcome.value_or(Drop::none);
+  if (known == Drop::none) outgoing->outcome = Drop(outcome);
 }
 
 std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, const Cursor& icon) {
@@ -131,6 +145,8 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
   s.outgoing = &drag;
   desktop().cancel_modes();
   desktop().set_capture(source.get());
+
+  // Until the button is up, all input belongs to the drag.
   const auto watcher = desktop().watch_input([&, start = s.pointer](Widget&, const Message& m) {
     if (drag.over) return false;
     if (drag.at_desktop && m.message != WM_LBUTTONUP) return true;  // this would mean that it hasn't taken the drag
@@ -154,7 +170,8 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
     if (drag.over || source->ended()) return true;
     return !drag.at_desktop && !source->has_mouse();
   });
-  if (drag.dropped && drag.at_desktop) {  // the desktop hasn't taken it
+
+  if (drag.dropped && drag.at_desktop) {  // the desktop hasn't taken the drag after all
     drag.at_desktop = false;
     move_by_toolkit(icon);
   }

@@ -8,8 +8,10 @@ namespace kx::ui {
 
 Ref<Widget> usable_window(const Ref<Widget>& wanted) {
   if (wanted->enabled()) return wanted;
-  for (const Ref<Widget>& window : state().windows)
-    if (window->enabled() && window->visible() && !never_active(*window)) return window;
+  for (const Ref<Widget>& window : state().windows) {
+    if (never_active(*window)) continue;
+    if (window->enabled() && window->visible()) return window;
+  }
   return nullptr;
 }
 
@@ -27,7 +29,11 @@ void configure(Window& window, Window::State wanted, Rect content) {
   state().damaged = true;
 }
 
-void stop_focus_timer() { state().queue->kill_timer(0, std::exchange(state().focus_out_timer, 0)); }
+void stop_focus_timer() {
+  Desktop::State& s = state();
+  s.queue->kill_timer(0, s.focus_out_timer);
+  s.focus_out_timer = 0;
+}
 
 // Reports of what we did ourselves come late, and must not undo what has happened since.
 bool is_echo(const Event& event) {
@@ -47,6 +53,7 @@ void focus_in(const Ref<Widget>& window) {
   else if (usable) desktop().activate(*usable);
 }
 
+// Only when none of our windows is entered soon has the person left the application.
 void focus_out() {
   stop_focus_timer();
   state().focus_out_timer = state().queue->set_timer(0, 0, focus_gap, [](uint32_t, uint32_t, uint32_t) {
@@ -58,9 +65,12 @@ void focus_out() {
 
 // Windows that wait for others are asked too. The first that refuses settles it.
 bool agree_to_end(bool logout) {
-  return std::ranges::all_of(desktop().windows(), [logout](const Ref<Widget>& window) {
-    return window->ended() || window->send(WM_QUERYENDSESSION, 0, logout) || window->ended();
-  });
+  for (const Ref<Widget>& window : desktop().windows()) {
+    if (window->ended()) continue;
+    const bool agrees = window->send(WM_QUERYENDSESSION, 0, logout);
+    if (!agrees && !window->ended()) return false;
+  }
+  return true;
 }
 
 void answer_end(display::Display::Farewell answer) {
@@ -103,34 +113,33 @@ void Desktop::State::await_focus(uint32_t window) {
   queue->kill_timer(0, refusal_timer);
   refusal_timer = queue->set_timer(0, 0, refusal, [](uint32_t, uint32_t, uint32_t) {
     State& s = of_thread();
-    s.queue->kill_timer(0, std::exchange(s.refusal_timer, 0));
-    if (std::exchange(s.awaited_focus, 0) && !s.to_activate) s.change_active(nullptr);
+    s.queue->kill_timer(0, s.refusal_timer);
+    s.refusal_timer = 0;
+    const bool refused = s.awaited_focus != 0;
+    s.awaited_focus = 0;
+    if (refused && !s.to_activate) s.change_active(nullptr);
   });
 }
 
-// The release of a key may have gone to another program, so what comes after a while is a new press.
 void Desktop::State::Inbox::put(Event event) {
-  constexpr int32_t patience = 1000;  // longer than keyboards wait before they repeat
   // The age is a guess, by which an event may seem to come before the last one: differences of times have a sign.
   event.time = queue->ticks() - event.age;
   {
     const std::lock_guard lock(mutex);
-    if (event.kind == Event::key_down) {
-      event.repeated = held_key == event.code && int32_t(event.time - held_at) < patience;
-      held_key = event.code;
-      held_at = event.time;
-    } else if (event.kind == Event::key_up && event.code == held_key) {
-      held_key = 0;
-    }
-    const bool outdates =
+    // Of several movements in a row, the last one is enough.
+    const bool moves =
         event.kind == Event::pointer_move || event.kind == Event::configure || event.kind == Event::dragged_over;
-    if (outdates && !events.empty() && events.back().kind == event.kind && events.back().window == event.window)
-      events.pop_back();
+    if (moves && !events.empty()) {
+      const Event& last = events.back();
+      if (last.kind == event.kind && last.window == event.window) events.pop_back();
+    }
     events.push_back(std::move(event));
   }
   queue->wake();
 }
 
+// What an event means is found out only when it is removed. Who just looks learns that there is one, and an event that
+// means nothing to a widget is an empty message.
 bool Desktop::State::next_input(Message& message, bool remove) {
   if (!characters.empty()) {
     message = characters.front();
@@ -153,15 +162,18 @@ bool Desktop::State::next_input(Message& message, bool remove) {
 }
 
 std::optional<Message> Desktop::State::translate(const Event& event) {
-  if (event.kind > Event::key_up) return call_message([this, event] { handle(event); });
-  if (std::exchange(forced_until_input, false)) {
+  const bool from_hand = event.kind <= Event::key_up;  // the kinds of the mouse and the keys come first
+  if (!from_hand) return call_message([this, event] { handle(event); });
+  if (forced_until_input) {
+    forced_until_input = false;
     forced_cursor = {};
     choose_cursor();
   }
   queue->set_key(key_shift, event.modifiers & display::shift);
   queue->set_key(key_control, event.modifiers & display::control);
   queue->set_key(key_alt, event.modifiers & display::alt);
-  std::optional<Message> message = event.kind >= Event::key_down ? key_message(event) : mouse_message(event);
+  const bool is_key = event.kind >= Event::key_down;
+  std::optional<Message> message = is_key ? key_message(event) : mouse_message(event);
   if (!dialogs.empty()) return {};
   if (message) {
     message->input = true;
@@ -170,8 +182,10 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
   return message;
 }
 
+// All that isn't input: first what concerns the whole application, then what a visible window is needed for.
 void Desktop::State::handle(const Event& event) {
-  const Ref<Widget> window = Widget::find(event.window), typist = key_target();
+  const Ref<Widget> window = Widget::find(event.window);
+  const Ref<Widget> typist = key_target();
   switch (event.kind) {
     case Event::preedit:
       if (typist) Inside::compose(*typist, to_utf16(event.text), size_t(std::max(event.code, 0)));
@@ -181,10 +195,12 @@ void Desktop::State::handle(const Event& event) {
       type_what_waits(*typist);
       return type(*typist, to_utf16(event.text), false, event.time);
     case Event::dismiss: return desktop.cancel_modes();
-    case Event::may_end:
-      answer_end(display::Display::Farewell::asking);
-      return answer_end(agree_to_end(event.code) ? display::Display::Farewell::agreed
-                                                 : display::Display::Farewell::refused);
+    case Event::may_end: {
+      using enum display::Display::Farewell;
+      answer_end(asking);
+      const bool all_agree = agree_to_end(event.code);
+      return answer_end(all_agree ? agreed : refused);
+    }
     case Event::ends: return end_all(event.code);
     case Event::drag_ended: return drag_ended(event.code);
     case Event::lost: return lose_display();
@@ -222,18 +238,24 @@ void Desktop::State::handle(const Event& event) {
   }
 }
 
+// True: the input must not reach its widget.
 bool Desktop::State::watched(Widget& target, const Message& message) {
-  for (const auto& entry : std::vector(watchers))
-    if (const Ref<Watcher> watcher = entry.lock(); watcher && (*watcher)(target, message)) return true;
+  for (const auto& entry : std::vector(watchers)) {
+    const Ref<Watcher> watcher = entry.lock();
+    if (watcher && (*watcher)(target, message)) return true;
+  }
   return target.ended();
 }
 
 int32_t Desktop::State::deliver(Widget& target, Message message, Input input) {
   message.attachment.reset();
-  const bool key = message.message >= WM_KEYDOWN && message.message <= WM_SYSCHAR;
-  if (key) put_tip_away();
-  if (!key && !move_to_frame(target, message, input)) return 0;
-  return key ? deliver_key(target, message, input) : deliver_mouse(target, message, input);
+  const bool is_key = message.message >= WM_KEYDOWN && message.message <= WM_SYSCHAR;
+  if (is_key) {
+    put_tip_away();
+    return deliver_key(target, message, input);
+  }
+  if (!move_to_frame(target, message, input)) return 0;
+  return deliver_mouse(target, message, input);
 }
 
 }  // namespace kx::ui

@@ -33,6 +33,7 @@ struct Pane {
   Rect caret;
 };
 
+// What only some widgets have, kept apart so that the others stay small.
 struct Widget::Extras {
   Scroller scrollers[2] = {Scroller(Axis::horizontal), Scroller(Axis::vertical)};
   Bar bars[2] = {};
@@ -90,6 +91,7 @@ class KeyAtWork {
   KeyAtWork* const outer_;  // its scripts have let this one come
 };
 
+// All that a thread's desktop remembers, and the source of its queue's input and paint messages.
 struct Desktop::State final : MessageSource {
   explicit State(Desktop&);
   ~State() override;
@@ -113,20 +115,20 @@ struct Desktop::State final : MessageSource {
   void change_capture(Widget*, bool willingly);
 
   // ---- events.cpp
-  struct Inbox {  // any thread
+  // The display reports from any thread. Its events wait here for their turn.
+  struct Inbox {
     explicit Inbox(Ref<MessageQueue> queue) : queue(std::move(queue)) {}
     void put(display::Event);
     Ref<MessageQueue> queue;
     std::mutex mutex;
     std::deque<display::Event> events;
-    int32_t held_key = 0;  // 0: it has come up
-    uint32_t held_at = 0;
   };
   const Ref<Inbox> inbox = std::make_shared<Inbox>(queue);
   std::optional<uint32_t> input_time;  // of the key or button that is with its widget
   std::vector<std::weak_ptr<Watcher>> watchers;
   std::map<int32_t, std::optional<display::Event::Choice>> dialogs;  // the desktop's that are open, by request
-  uint32_t awaited_focus = 0, awaited_since = 0;                     // the window that we have asked for
+  uint32_t awaited_focus = 0;  // the window for which we have asked for the keyboard
+  uint32_t awaited_since = 0;
   uint32_t focus_out_timer = 0;
   uint32_t refusal_timer = 0;
   void await_focus(uint32_t window);
@@ -143,6 +145,7 @@ struct Desktop::State final : MessageSource {
   std::pair<char16_t, uint8_t> last_letter;  // with the code of its key
   uint32_t pressed_in = 0;                   // the window that had the keyboard when the last key went down
   std::optional<Message> key_message(const display::Event&);
+  void activate_by_key(Widget& window, const display::Event&);
   void type(Widget&, std::u16string_view, bool system, uint32_t time);
   void type_what_waits(Widget& next);
   int32_t deliver_key(Widget&, const Message&, const Input&);
@@ -220,6 +223,7 @@ struct Desktop::State final : MessageSource {
   void invoke(Widget& top_level, uint32_t node);
 };
 
+// What the toolkit's own files do with the private side of widgets.
 struct Inside {
   using Extras = Widget::Extras;
   static Extras& extras(Widget&);
@@ -245,6 +249,7 @@ struct Inside {
   static Ref<Widget> descendant_at(Widget&, Point on_screen, bool also_disabled);
 
   // ---- behaving.cpp
+  static void take_timer(Widget&, uint32_t timer);
   static int32_t receive(Widget&, const Message&);
 
   // ---- scrolling.cpp

@@ -9,8 +9,8 @@ namespace {
 using Clock = std::chrono::steady_clock;
 constexpr size_t most_damaged_rects = 8;
 constexpr auto free_painting_time = std::chrono::milliseconds(8);
-constexpr uint32_t blink_interval = 530;
-constexpr int32_t blinks = 18;  // for ten seconds; then an idle application sleeps
+constexpr uint32_t blink_interval = 530;  // milliseconds
+constexpr int32_t blinks = 18;            // for ten seconds; then an idle application sleeps
 
 void render_child(Widget& child, Canvas& canvas, Point offset = {}) {
   const Rect place = child.bounds().moved(offset);
@@ -19,7 +19,7 @@ void render_child(Widget& child, Canvas& canvas, Point offset = {}) {
   child.render(canvas);
 }
 
-// Nothing that lies behind the child shows in that area.
+// Whether nothing that lies behind the child shows in that area.
 bool hides(const Widget& child, Rect area) {
   if (!child.visible() || child.backdrop || child.outside_client) return false;
   if (!child.opaque || child.back_color().alpha != 255) return false;
@@ -79,9 +79,15 @@ void Inside::damage_frame(Widget& w) {
 
 void Widget::invalidate(std::optional<Rect> part) {
   if (!visible_ || !redraw_ || ended()) return;
-  const Rect area = part ? part->intersection(client()) : client();
-  const Insets around = insets();
-  Inside::damage(*this, part ? area.moved(around.left, around.top) : Rect{0, 0, bounds_.width, bounds_.height});
+  Rect area = client();
+  if (part) {
+    area = part->intersection(area);
+    const Insets around = insets();
+    Inside::damage(*this, area.moved(around.left, around.top));
+  } else {
+    Inside::damage(*this, {0, 0, bounds_.width, bounds_.height});
+  }
+  // Only scripts want to hear of it.
   if (!filter_ || area.empty()) return;
   if (damage_.empty()) state().unpainted.push_back(handle_);
   damage_ = damage_.united(area);
@@ -141,7 +147,8 @@ void Widget::update() {
     all.busy_since = start;
     all.painting_time = {};
   }
-  if (all.painting_time > free_painting_time && all.painting_time * 4 > start - *all.busy_since) return;
+  const bool had_a_quarter = all.painting_time * 4 > start - *all.busy_since;  // of the time since the queue was empty
+  if (all.painting_time > free_painting_time && had_a_quarter) return;
   all.present();
   all.painting_time += Clock::now() - start;
 }
@@ -179,24 +186,30 @@ void Desktop::State::blink() {
 void Widget::paint_frame(Canvas& canvas) {
   if (border_ == Border::none) return;
   const Ref<Widget> focus = desktop().focus();
-  const unsigned looks = look::when(focus && contains(*focus), look::focused) | look::when(!enabled_, look::disabled) |
-                         look::when(repaints_when_hot && hot(), look::hot);
+  unsigned looks = look::normal;
+  if (focus && contains(*focus)) looks |= look::focused;
+  if (!enabled_) looks |= look::disabled;
+  if (repaints_when_hot && hot()) looks |= look::hot;
   look::border(canvas, {0, 0, bounds_.width, bounds_.height}, border_, back_color_, looks);
 }
 
-// What lies behind a child that covers the whole area isn't painted.
+// The background, the backdrops, the other children from the bottom to the top, and the caret. What lies behind a child
+// that covers the whole area isn't painted.
 void Inside::paint_client(Widget& w, Canvas& canvas) {
   const Rect area = canvas.clip();
-  const auto cover = std::ranges::find_if(w.children_, [&](const Ref<Widget>& child) { return hides(*child, area); });
-  const bool covered = cover != w.children_.end();
-  if (!covered) {
+  const std::vector<Ref<Widget>>& children = w.children_;
+  const auto cover = std::ranges::find_if(children, [&](const Ref<Widget>& child) { return hides(*child, area); });
+  auto lowest = children.end();  // behind the last that is painted
+  if (cover != children.end()) {
+    lowest = std::next(cover);
+  } else {
     if (w.opaque) canvas.fill(area, w.back_color());
     w.paint(canvas);
-    for (size_t i = w.children_.size(); i-- > 0;)
-      if (Widget& child = *w.children_[i]; child.backdrop) render_child(child, canvas);
+    for (const Ref<Widget>& child : std::views::reverse(children))
+      if (child->backdrop) render_child(*child, canvas);
   }
-  for (size_t i = covered ? cover - w.children_.begin() + 1 : w.children_.size(); i-- > 0;)
-    if (Widget& child = *w.children_[i]; !child.backdrop && !child.outside_client) render_child(child, canvas);
+  for (const Ref<Widget>& child : std::views::reverse(std::ranges::subrange(children.begin(), lowest)))
+    if (!child->backdrop && !child->outside_client) render_child(*child, canvas);
   w.paint_over(canvas);
   const bool has_caret = w.extras_ && w.extras_->caret;
   if (has_caret && state().caret_lit && w.focused()) canvas.fill(*w.extras_->caret, w.text_color());
@@ -213,10 +226,11 @@ void Widget::render(Canvas& canvas) {
     const Canvas::Within within(canvas, inner);
     Inside::paint_client(*this, canvas);
   }
-  for (size_t i = children_.size(); i-- > 0;)
-    if (Widget& child = *children_[i]; child.outside_client) render_child(child, canvas, inner.origin());
+  for (const Ref<Widget>& child : std::views::reverse(children_))
+    if (child->outside_client) render_child(*child, canvas, inner.origin());
 }
 
+// A window of another size or scale is painted afresh, else only where it is damaged.
 draw::Surface& Desktop::State::pixels(Widget& top, std::vector<Rect>* repainted) {
   Pane& pane = Inside::pane(top);
   const Rect content = Inside::content(top);
@@ -232,7 +246,8 @@ draw::Surface& Desktop::State::pixels(Widget& top, std::vector<Rect>* repainted)
   for (const Rect rect : rects) {
     const Canvas::Clipped clipped(canvas, rect);
     canvas.translate(top.bounds_.x - content.x, top.bounds_.y - content.y);
-    if (!top.opaque || top.back_color().alpha != 255) canvas.fill(canvas.clip(), look::face);
+    const bool fills_all = top.opaque && top.back_color().alpha == 255;
+    if (!fills_all) canvas.fill(canvas.clip(), look::face);
     top.render(canvas);
     if (!pane.overlay) continue;
     canvas.translate(-top.bounds_.x, -top.bounds_.y);

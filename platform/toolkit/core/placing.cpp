@@ -73,11 +73,13 @@ void Inside::send_size(Widget& w) {
   w.send(WM_SIZE, uint32_t(state), pack_words(client.width, client.height));
 }
 
+// Moves and sizes a widget, and tells it in the order that scripts know. A window that is minimized or maximized hears
+// of its size even if that is the one it had.
 void Inside::place(Widget& w, Rect bounds, bool new_state) {
   bounds.width = std::max(bounds.width, 0);
   bounds.height = std::max(bounds.height, 0);
   if (bounds == w.bounds_ && !new_state) return;
-  const Ref<Widget> keep = w.ended() ? nullptr : w.ref();
+  const Ref<Widget> keep = w.ended() ? nullptr : w.ref();  // while it is being constructed, a widget has no Ref
   Ref<Area> area;
   if (w.filter_) {
     area = std::make_shared<Area>();
@@ -119,9 +121,13 @@ void Desktop::place_popup(Widget& popup, Rect beside, Size size, look::Direction
     return after_or_before(edge, other, size.height, room.y, room.bottom(), before);
   };
   Point at;
-  if (side == left || side == right)
-    at = {x(beside.right(), beside.x, side == left), y(beside.y, beside.bottom(), false)};
-  else at = {x(beside.x, beside.right(), from_right), y(beside.bottom(), beside.y, side == up)};
+  if (side == left || side == right) {
+    at.x = x(beside.right(), beside.x, side == left);
+    at.y = y(beside.y, beside.bottom(), false);
+  } else {
+    at.x = x(beside.x, beside.right(), from_right);
+    at.y = y(beside.bottom(), beside.y, side == up);
+  }
   Inside::pane(popup).beside = beside;
   popup.set_bounds({at.x, at.y, size.width, size.height});
 }
@@ -156,8 +162,8 @@ Ref<Widget> Inside::descendant_at(Widget& w, Point on_screen, bool also_disabled
 
 Ref<Widget> Desktop::widget_at(Point p, bool also_disabled) const {
   for (const Ref<Widget>& top : state_->windows) {
-    const auto* window = dynamic_cast<const Window*>(top.get());
     if (!top->visible() || top->role() == Role::tip || !top->bounds().contains(p)) continue;
+    const auto* window = dynamic_cast<const Window*>(top.get());
     if (window && window->state() == Window::State::minimized) continue;
     if (!top->enabled() && !also_disabled) return nullptr;
     if (const Ref<Widget> found = Inside::descendant_at(*top, p, also_disabled)) return found;

@@ -18,7 +18,8 @@ Mouse::Button button_of(int32_t code) {
   }
 }
 
-uint32_t key_flags() {
+// The buttons and keys that are held, as MouseFlag has them.
+uint32_t mouse_flags() {
   const MessageQueue& keys = *state().queue;
   uint32_t flags = 0;
   for (const auto& [key, flag] : {std::pair{key_left_button, left_held},
@@ -30,7 +31,8 @@ uint32_t key_flags() {
   return flags;
 }
 
-// True: a button has come up where we didn't see it, say over a window of another program.
+// Keeps the state of the buttons. Each event says which were held before it. True: a button has come up where we didn't
+// see it, say over a window of another program.
 bool note_buttons(const Event& event) {
   Desktop::State& s = state();
   bool missed = false;
@@ -38,11 +40,12 @@ bool note_buttons(const Event& event) {
     const bool pressed = event.kind == Event::pointer_down && event.code == code;
     const bool released = event.kind == Event::pointer_up && event.code == code;
     const bool was_down = s.queue->key_down(key);
-    const bool is_down = pressed || (!released && event.modifiers & held);
-    s.queue->set_key(key, is_down);
-    if (!was_down || (is_down && !pressed)) return;
+    const bool is_held = !pressed && !released && event.modifiers & held;
+    s.queue->set_key(key, pressed || is_held);
+    if (!was_down || is_held) return;
+    // The button has come up now, or before this press of it.
     ++s.releases;
-    missed |= !released;
+    if (!released) missed = true;
   };
   note(key_left_button, display::left_button, 1);
   note(key_middle_button, display::middle_button, 2);
@@ -88,7 +91,7 @@ std::optional<Message> wheel_message(const Widget& target, int32_t turn) {
   if (!whole) return {};
   return Message{.window = target.handle(),
                  .message = WM_MOUSEWHEEL,
-                 .wparam = uint32_t(pack_words(int32_t(key_flags()), whole)),
+                 .wparam = uint32_t(pack_words(int32_t(mouse_flags()), whole)),
                  .lparam = pack_words(s.pointer.x, s.pointer.y),
                  .attachment = std::make_shared<Input>()};
 }
@@ -105,6 +108,7 @@ std::optional<Message> tracked(const Event& event) {
   });
 }
 
+// All that happens before a press reaches its widget: popups close, parents hear of it, and its window is activated.
 // False: the press is used up.
 bool prepare_press(Widget& target, uint32_t number, Hit hit) {
   enum Answer { activate_and_eat = 2, no_activation, no_activation_and_eat };
@@ -118,7 +122,8 @@ bool prepare_press(Widget& target, uint32_t number, Hit hit) {
   if (never_active(*top)) return true;
   const int32_t answer = target.send(WM_MOUSEACTIVATE, top->handle(), pack_words(int32_t(hit), int32_t(number)));
   if (top != s.active.lock() && top->enabled() && !target.ended()) desktop().activate(*top);
-  return answer != activate_and_eat && answer != no_activation_and_eat && target.usable();
+  const bool eaten = answer == activate_and_eat || answer == no_activation_and_eat;
+  return !eaten && target.usable();
 }
 
 const char* cursor_for(Hit hit) {
@@ -140,14 +145,25 @@ void hover(Widget& w, Hit hit) {
   if (auto* window = dynamic_cast<Window*>(&w)) window->hover(hit);
 }
 
+// What a movement or button is to its widget, counted from WM_MOUSEMOVE. Nothing: a button that we don't know.
+std::optional<uint32_t> mouse_message_number(const Event& event, const Widget& target) {
+  if (event.kind == Event::pointer_move) return WM_MOUSEMOVE;
+  const Mouse::Button button = button_of(event.code);
+  if (button == Mouse::none) return {};
+  Mouse::Action action = Mouse::down;
+  if (event.kind == Event::pointer_up) action = Mouse::up;
+  else if (is_second_click(target, button, event.time)) action = Mouse::double_click;
+  return ButtonMessage{button, action}.number();
+}
+
 }  // namespace
 
 std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   const Ref<Widget> window = Widget::find(event.window);
   if (event.kind == Event::pointer_leave)
     return call_message([this, window] {
-      const Ref<Widget> now = hot.lock();
-      const bool was_here = now && now->top_level() == window;
+      const Ref<Widget> left = hot.lock();
+      const bool was_here = left && left->top_level() == window;
       if (was_here && !tracker && capture.expired()) set_hot(nullptr);
     });
   if (window) pointer = Inside::content(*window).origin() + event.at.origin();
@@ -161,6 +177,7 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
       desktop.set_capture(nullptr);
       if (const std::optional<Message> again = translate(event)) characters.push_back(*again);
     });
+
   Ref<Widget> target = capture.lock();
   if (!target && window) target = under_pointer(*window);
   if (!target)
@@ -169,28 +186,25 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
       if (pressed) dismiss_popups();
     });
   if (event.kind == Event::wheel) return wheel_message(*target, event.code);
+  const std::optional<uint32_t> number = mouse_message_number(event, *target);
+  if (!number) return {};
 
-  uint32_t number = WM_MOUSEMOVE;
-  if (event.kind != Event::pointer_move) {
-    const Mouse::Button button = button_of(event.code);
-    if (button == Mouse::none) return {};
-    Mouse::Action action = Mouse::down;
-    if (event.kind == Event::pointer_up) action = Mouse::up;
-    else if (is_second_click(*target, button, event.time)) action = Mouse::double_click;
-    number = ButtonMessage{button, action}.number();
-  }
+  // In the client area a message has the point there and the held keys; on the frame, what was hit and the screen's
+  // point.
   const Point at = target->from_screen(pointer);
   const auto input = std::make_shared<Input>();
   if (capture.expired()) input->hit = target->hit_test(at);
-  if (input->hit == Hit::client)
-    return Message{target->handle(), number, key_flags(), pack_words(at.x, at.y), 0, true, input};
-  return Message{target->handle(),
-                 number - WM_MOUSEMOVE + WM_NCMOUSEMOVE,
-                 uint32_t(input->hit),
-                 pack_words(pointer.x, pointer.y),
-                 0,
-                 true,
-                 input};
+  Message message{.window = target->handle(), .input = true, .attachment = input};
+  if (input->hit == Hit::client) {
+    message.message = *number;
+    message.wparam = mouse_flags();
+    message.lparam = pack_words(at.x, at.y);
+  } else {
+    message.message = *number - WM_MOUSEMOVE + WM_NCMOUSEMOVE;
+    message.wparam = uint32_t(input->hit);
+    message.lparam = pack_words(pointer.x, pointer.y);
+  }
+  return message;
 }
 
 // A script may say that a place in the client area counts as the caption or an edge. False: the widget has ended.
@@ -216,11 +230,14 @@ int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const In
   const bool captured = !capture.expired();
   const uint32_t releases_before = releases;
   const bool over_target = !captured || target.screen_bounds().contains(pointer);
+
+  // What follows the pointer, whatever becomes of the message.
   set_hot(over_target ? &target : nullptr);
   hover(target, input.hit);
   follow_with_tip(input.hit == Hit::client ? hot.lock().get() : nullptr);
   if (number != WM_MOUSEMOVE || m.wparam & (left_held | right_held)) put_tip_away();
   if (watched(target, m)) return 0;
+
   const std::optional<ButtonMessage> button = ButtonMessage::of(number);
   const bool is_press = button && button->action != Mouse::up;
   if (is_press && !captured) {
@@ -243,7 +260,8 @@ void Desktop::State::end_press(Widget& pressed) {
   if (!key_grab.expired()) return;
   end_tracking(Mouse::cancel);
   const Ref<Widget> follower = capture.lock();
-  if (follower && (pressed.contains(*follower) || follower->contains(pressed))) desktop.set_capture(nullptr);
+  const bool concerns_it = follower && (pressed.contains(*follower) || follower->contains(pressed));
+  if (concerns_it) desktop.set_capture(nullptr);
   else pressed.send(WM_CAPTURECHANGED);
 }
 
@@ -264,13 +282,15 @@ void Desktop::State::set_hot(Widget* widget) {
 void Desktop::State::dismiss_popups(const Widget* pressed) {
   const std::vector<Ref<Widget>> all = windows;
   const auto is_open = [](const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); };
-  const auto has_press = [&](const Ref<Widget>& w) { return is_open(w) && w->contains(*pressed); };
-  if (pressed && std::ranges::any_of(all, has_press)) return;
-  if (const Ref<Widget> menu = key_grab.lock(); menu && !(pressed && menu->contains(*pressed))) menu->on_dismiss();
+  const auto has_press = [&](const Ref<Widget>& w) { return pressed && w->contains(*pressed); };
+  for (const Ref<Widget>& popup : all)
+    if (is_open(popup) && has_press(popup)) return;
+  const Ref<Widget> menu = key_grab.lock();
+  if (menu && !has_press(menu)) menu->on_dismiss();
   for (const Ref<Widget>& popup : all) {
     const Ref<Widget> owner = popup->owner();
     const bool of_control = owner && owner->parent() && !dynamic_cast<Window*>(owner.get());
-    const bool own = pressed && of_control && owner->contains(*pressed);
+    const bool own = of_control && has_press(owner);
     if (is_open(popup) && !own) popup->on_dismiss();
   }
 }
@@ -279,16 +299,20 @@ void Desktop::State::dismiss_popups(const Widget* pressed) {
 
 void Desktop::State::track(Tracker next) {
   end_tracking(Mouse::cancel);
-  if (const Ref<Widget> widget = next.widget.lock(); widget && !widget->ended()) tracker = std::move(next);
+  const Ref<Widget> widget = next.widget.lock();
+  if (widget && !widget->ended()) tracker = std::move(next);
 }
 
 void Desktop::State::end_tracking(Mouse::Action how) {
   const std::optional<Tracker> ended = std::exchange(tracker, {});
-  if (const Ref<Widget> keep = ended ? ended->widget.lock() : nullptr) ended->follow({how, Mouse::left, pointer});
+  if (!ended) return;
+  const Ref<Widget> keep = ended->widget.lock();
+  if (keep) ended->follow({how, Mouse::left, pointer});
 }
 
 // ---- The cursor
 
+// A forced cursor comes first, then that of the frame, then the innermost widget's that has one.
 void Desktop::State::choose_cursor() {
   Ref<Widget> w = capture.expired() ? hot.lock() : capture.lock();
   cursor = forced_cursor;

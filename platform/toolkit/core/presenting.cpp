@@ -35,9 +35,12 @@ display::WindowSpec spec_of(Widget& top) {
       .role = display::Role(top.role()), .content = Inside::content(top), .beside = Inside::pane(top).beside};
   spec.content.width = std::max(spec.content.width, 1);
   spec.content.height = std::max(spec.content.height, 1);
-  if (const Ref<Widget> owner = top.owner() ? top.owner()->top_level() : nullptr; owner && Inside::pane(*owner).shown) {
-    spec.owner = owner->handle();
-    spec.modal = top.role() == Role::dialog;  // from the first, or the desktop won't put it over its owner
+  if (const Ref<Widget> owner = top.owner()) {
+    const Ref<Widget> window = owner->top_level();
+    if (Inside::pane(*window).shown) {
+      spec.owner = window->handle();
+      spec.modal = top.role() == Role::dialog;  // from the first, or the desktop won't put it over its owner
+    }
   }
   const auto* window = dynamic_cast<const Window*>(&top);
   const Frame frame = window ? window->frame() : Frame();
@@ -76,12 +79,14 @@ void present_caret(display::Display& display, Widget& focus) {
 
 }  // namespace
 
+// Only a program that shows something pays for the display's libraries.
 display::Display* Desktop::State::open_display() {
   if (display_tried) return display.get();
   display_tried = true;
   if (!is_set("DISPLAY") && !is_set("WAYLAND_DISPLAY")) return display.get();
   void* const library = load_own_library("libkxdisplay.so");
-  const auto open = library ? reinterpret_cast<decltype(&kx_open_display)>(dlsym(library, "kx_open_display")) : nullptr;
+  if (!library) return display.get();
+  const auto open = reinterpret_cast<decltype(&kx_open_display)>(dlsym(library, "kx_open_display"));
   if (open) display.reset(open([inbox = inbox](display::Event event) { inbox->put(std::move(event)); }));
   if (display) take_screen();
   return display.get();
@@ -106,7 +111,8 @@ void Inside::repaint_with_palette(Widget& w) {
 
 void Desktop::State::present() {
   damaged = false;
-  if (std::ranges::none_of(windows, &Widget::visible) || !open_display()) {
+  const bool anything_visible = std::ranges::any_of(windows, &Widget::visible);
+  if (!anything_visible || !open_display()) {
     to_activate = 0;
     return;
   }
@@ -116,8 +122,8 @@ void Desktop::State::present() {
     if (relieved && relieved->state().display) relieved->state().display->leave_session();
   }
   const std::vector<Ref<Widget>> tops = desktop.windows();
-  for (size_t i = tops.size(); i-- > 0;) {  // owners first
-    const Ref<Widget>& top = tops[i];
+  // From the bottom, so owners come before what they own.
+  for (const Ref<Widget>& top : std::views::reverse(tops)) {
     if (!top->visible_) continue;
     Pane& pane = Inside::pane(*top);
     std::vector<Rect> repainted;
@@ -125,7 +131,8 @@ void Desktop::State::present() {
       const draw::Surface& surface = pixels(*top, &repainted);
       if (!repainted.empty()) display->present(top->handle(), pixels_of(surface), repainted);
     }
-    if (const display::WindowSpec spec = spec_of(*top); spec != pane.shown) {
+    const display::WindowSpec spec = spec_of(*top);
+    if (spec != pane.shown) {
       pane.shown = spec;
       display->show(top->handle(), *pane.shown);
     }
@@ -138,7 +145,8 @@ void Desktop::State::present() {
   show_cursor();
 }
 
-// Right after a window has gone, too, since the script that has closed it may go on for long.
+// Tells the display which window we have activated. This is also done right after a window has gone, since the script
+// that has closed it may go on for long.
 void Desktop::State::hand_over_keyboard() {
   const Ref<Widget> top = Widget::find(to_activate);
   if (!display || !top) return;
@@ -148,6 +156,7 @@ void Desktop::State::hand_over_keyboard() {
   if (!test_user) await_focus(top->handle());
 }
 
+// Forgets all that the display knew of the window, which is told anew when it is shown again.
 void Desktop::State::take_off_screen(Widget& top) {
   if (!top.extras_ || !top.extras_->pane) return;
   Pane& pane = *top.extras_->pane;

@@ -20,8 +20,8 @@ Scroller::Request scroll_request(const Message& m) {
 int32_t send_scroll(Widget& to, Axis axis, Scroller::Request request, uint32_t control) {
   const auto notice = std::make_shared<ScrollNotice>();
   notice->request = request;
-  return to.send(axis == Axis::horizontal ? WM_HSCROLL : WM_VSCROLL, pack_words(int(request.code), request.position),
-                 int32_t(control), notice);
+  const uint32_t number = axis == Axis::horizontal ? WM_HSCROLL : WM_VSCROLL;
+  return to.send(number, pack_words(int(request.code), request.position), int32_t(control), notice);
 }
 
 Bar Widget::bar(Axis axis) const { return extras_ ? extras_->bars[int(axis)] : Bar::never; }
@@ -72,14 +72,16 @@ bool Widget::scroll_to(Axis axis, int32_t position) {
 }
 
 bool Widget::on_wheel(Axis axis, const Mouse& mouse) {
-  if (!scroll(axis).last()) return false;
   const ScrollRange range = scroll(axis);
-  const int32_t lines = std::clamp(range.page / std::max(range.line, 1), 1, lines_a_notch);
+  if (!range.last()) return false;
+  const int32_t lines_seen = range.page / std::max(range.line, 1);
+  const int32_t steps = std::abs(mouse.notches) * std::clamp(lines_seen, 1, lines_a_notch);
   const ScrollCode way = mouse.notches > 0 ? ScrollCode::line_back : ScrollCode::line_on;
-  for (int32_t n = std::abs(mouse.notches) * lines; n > 0; --n) send_scroll(*this, axis, {way, 0});
+  for (int32_t step = 0; step < steps; ++step) send_scroll(*this, axis, {way, 0});
   return true;
 }
 
+// The vertical bar has the whole side where lines end, but for the corner that it shares with the horizontal one.
 Scroller* Inside::placed_scroller(const Widget& w, Axis axis) {
   if (!w.bar_shown(axis)) return nullptr;
   Rect room = shrunk({0, 0, w.bounds_.width, w.bounds_.height}, w.frame_insets());
@@ -87,7 +89,8 @@ Scroller* Inside::placed_scroller(const Widget& w, Axis axis) {
   const int32_t side = w.bar_shown(Axis::vertical) ? Scroller::thickness : 0;
   Rect column = look::cut_end(room, side, w.right_to_left_);
   Scroller& bar = w.extras_->scrollers[int(axis)];
-  bar.bounds = axis == Axis::vertical ? column.cut_top(std::max(column.height - foot, 0)) : room.cut_bottom(foot);
+  if (axis == Axis::vertical) bar.bounds = column.cut_top(std::max(column.height - foot, 0));
+  else bar.bounds = room.cut_bottom(foot);
   return &bar;
 }
 
@@ -107,7 +110,8 @@ void Inside::hover_bars(Widget& w, Hit hit) {
   if (w.extras_->scrollers[1].hover(hit == Hit::vscroll)) damage_bar(w, Axis::vertical);
 }
 
-// The tracker ends with the widget, and holds it while it runs.
+// From the press until the release, a tracker moves the thumb or repeats the step. Its functions may refer to the
+// widget, since it ends with that, and holds it during each call.
 void Inside::press_bar(Widget& w, Axis axis, Point on_screen) {
   Scroller* const bar = placed_scroller(w, axis);
   if (!bar) return;

@@ -6,8 +6,10 @@ namespace kx::ui {
 namespace {
 
 void end_owned_windows(const Widget& root) {
-  for (const Ref<Widget>& window : desktop().windows())
-    if (const Ref<Widget> owner = window->owner(); owner && root.contains(*owner)) window->end();
+  for (const Ref<Widget>& window : desktop().windows()) {
+    const Ref<Widget> owner = window->owner();
+    if (owner && root.contains(*owner)) window->end();
+  }
 }
 
 }  // namespace
@@ -39,6 +41,7 @@ std::vector<Ref<Widget>>& Inside::siblings(Widget& w) { return w.parent_ ? w.par
 
 // ---- Beginning and ending
 
+// Gives the widget its handle, by which messages find it.
 void Inside::start(Widget& w) {
   const bool top_level = !w.parent_ && !never_active(w);
   w.endpoint_ = std::make_unique<Endpoint>([&w](const Message& m) { return receive(w, m); }, top_level);
@@ -52,7 +55,8 @@ void Widget::begin(Widget* parent) {
   if (!parent) return begin_top_level(Role::window, nullptr);
   if (handle_ || ending_ || parent->ended()) return;
   parent_ = parent;
-  parent->children_.insert(backdrop ? parent->children_.begin() : parent->children_.end(), ref());
+  const auto place = backdrop ? parent->children_.begin() : parent->children_.end();
+  parent->children_.insert(place, ref());
   Inside::start(*this);
 }
 
@@ -66,6 +70,7 @@ void Widget::begin_top_level(Role role, Widget* owner) {
   Inside::start(*this);
 }
 
+// Parents hear of the end first, while their children are still there.
 void Inside::announce_end(Widget& w) {
   if (const Ref<Filter> filter = w.filter_) filter->ending();
   for (const Ref<Widget>& child : w.children()) {
@@ -75,6 +80,8 @@ void Inside::announce_end(Widget& w) {
   }
 }
 
+// Children go before their parent. Any of the calls may run a script that ends yet more, so the list is asked anew each
+// time.
 void Inside::release(Widget& w) {
   w.ending_ = true;
   while (!w.children_.empty()) release(*Ref<Widget>(w.children_.back()));
@@ -88,7 +95,8 @@ void Inside::release(Widget& w) {
   if (!w.parent_) all.take_off_screen(w);
   if (w.extras_) w.extras_->pane.reset();
   std::vector<Ref<Widget>>& list = siblings(w);
-  list.erase(std::next(std::find(list.rbegin(), list.rend(), w.ref())).base());
+  const auto place = std::find(list.rbegin(), list.rend(), w.ref());  // from the back, where children are taken off
+  list.erase(std::next(place).base());
   all.widgets.erase(w.handle_);
   w.handle_ = 0;
   w.endpoint_.reset();
@@ -144,7 +152,9 @@ void Widget::place_behind(const Widget* sibling) {
   std::vector<Ref<Widget>>& list = Inside::siblings(*this);
   if (!sibling && list.front() == keep) return;
   std::erase(list, keep);
-  list.insert(sibling ? std::next(std::ranges::find(list, sibling, &Ref<Widget>::get)) : list.begin(), keep);
+  auto place = list.begin();
+  if (sibling) place = std::next(std::ranges::find(list, sibling, &Ref<Widget>::get));
+  list.insert(place, keep);
   invalidate();
 }
 
@@ -210,7 +220,7 @@ void Widget::set_enabled(bool enabled) {
 }
 
 void Widget::set_text(std::u16string_view text) {
-  if (!filter_ || ended()) return on_text(text);
+  if (!filter_ || ended()) return on_text(text);  // nobody else would hear of a message
   const auto attached = std::make_shared<MessageText>(text);
   send(WM_SETTEXT, 0, int32_t(attached->handle), attached);
 }
@@ -262,7 +272,8 @@ void Widget::set_right_to_left(bool on) {
 void Widget::set_cursor(Cursor cursor) {
   if (!cursor && !extras_) return;
   Inside::extras(*this).cursor = std::move(cursor);
-  if (const Ref<Widget> hot = state().hot.lock(); hot && contains(*hot)) state().choose_cursor();
+  const Ref<Widget> under_pointer = state().hot.lock();
+  if (under_pointer && contains(*under_pointer)) state().choose_cursor();
 }
 
 Cursor Widget::cursor_at(Point) const { return extras_ ? extras_->cursor : Cursor(); }

@@ -8,6 +8,7 @@
 namespace kx::ui {
 namespace {
 
+// In pixels
 constexpr int32_t around_rows = 16;
 constexpr int32_t gap = 8;
 constexpr int32_t tab_height = 24;
@@ -77,6 +78,7 @@ void Dialog::show_page(int32_t index) {
   if (handle()) page_changed();
 }
 
+// The page's fields come into view, and the first of them that can be worked gets the focus.
 void Dialog::page_changed() {
   for (const Row& row : rows_)
     if (row.field) row.field->set_visible(row.page == page());
@@ -114,7 +116,10 @@ void Dialog::add_button(std::u16string_view text, std::function<void()> pressed)
 
 // Answers the size of the client area.
 Size Dialog::lay_out() {
-  const int32_t left = around_rows + (sign_ ? sign_size + around_rows : 0);
+  int32_t left = around_rows;
+  if (sign_) left += sign_size + around_rows;
+
+  // How wide the widest label, the widest row and all buttons together are.
   int32_t labels = 0;
   int32_t width = 0;
   int32_t buttons = -gap;
@@ -129,6 +134,7 @@ Size Dialog::lay_out() {
   const int32_t title = width_of(text()) + 6 * around_rows;
   const int32_t right = std::max({left + width, around_rows + buttons, narrowest, std::min(title, widest_text)});
 
+  // The rows, the tabs around them, and the buttons below.
   const int32_t sign_foot = sign_ ? around_rows + sign_size : 0;
   int32_t y = std::max(place_rows(left, right, labels), sign_foot) + around_rows;
   if (tabs_) {
@@ -146,7 +152,8 @@ Size Dialog::lay_out() {
 
 // Each page begins at the top. Answers where the lowest row ends.
 int32_t Dialog::place_rows(int32_t left, int32_t right, int32_t label_width) {
-  int32_t top = around_rows + (tabs_ ? tab_height : 0);
+  int32_t top = around_rows;
+  if (tabs_) top += tab_height;
   // A short text stands level with the middle of the sign.
   if (sign_ && rows_.size() == 1) top += std::max(0, sign_size - rows_[0].size.height) / 2;
   int32_t y = top;
@@ -187,9 +194,10 @@ void Dialog::paint_texts(Canvas& canvas) const {
                          .vertical = draw::VerticalAlign::top,
                          .wrap = true,
                          .right_to_left = right_to_left()};
-  for (const Row& row : rows_)
-    if (row.page == page())
-      canvas.label(row.text, row.text_bounds, look::font(), look::ink, row.field ? caption_style : body);
+  for (const Row& row : rows_) {
+    if (row.page != page()) continue;
+    canvas.label(row.text, row.text_bounds, look::font(), look::ink, row.field ? caption_style : body);
+  }
 }
 
 // What copying the box puts on the clipboard.
@@ -243,7 +251,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   const Ref<Widget> keep = ref();
   const Ref<Widget> owner = owner_of_boxes();
   const Ref<Widget> focus_before = desktop().focus();
-  unasked_ = unasked_ || comes_unasked();
+  if (comes_unasked()) unasked_ = true;
   cancel_ = cancel == last ? int32_t(buttons.size()) - 1 : cancel;
   for (int32_t i = 0; i < int32_t(buttons.size()); ++i) {
     add_button(translated(buttons[size_t(i)]), [this, i] { finish(i); });
@@ -252,6 +260,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
     preferred_->set_default(true);
   }
   desktop().cancel_modes();
+  // Those that are disabled already stay so afterwards.
   std::vector<Ref<Widget>> others = desktop().windows();
   std::erase_if(others, [](const Ref<Widget>& window) { return !window->enabled(); });
 
@@ -272,6 +281,8 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   desktop().activate(*this);
   focus();
   std::function(desktop().run_until)([&] { return result_ || ended(); });
+
+  // The windows get back what they had.
   for (const Ref<Widget>& window : others) window->set_enabled(true);
   end();
   if (owner && !owner->ended()) desktop().activate(*owner);
@@ -283,7 +294,8 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
 // Cancelling is always possible; to another button the dialog may object.
 void Dialog::finish(int32_t button) {
   if (button == none) return;
-  if (button == cancel_ || !may_finish || may_finish(button)) result_ = button;
+  if (button != cancel_ && may_finish && !may_finish(button)) return;
+  result_ = button;
 }
 
 void Dialog::on_focus(bool gained) {
@@ -297,10 +309,11 @@ int32_t Dialog::on_other(const Message& m) {
     return 0;
   }
   if (m.message == WM_ACTIVATE && !low_half(m.wparam)) {  // another window is active now
-    const Ref<Widget> now = desktop().focus();
-    if (now && now.get() != this && contains(*now)) last_focus_ = now;
+    const Ref<Widget> focused = desktop().focus();
+    if (focused && focused.get() != this && contains(*focused)) last_focus_ = focused;
   }
-  if (const Notice* const notice = m.message == WM_NOTIFY ? m.attached<Notice>() : nullptr) {
+  const Notice* const notice = m.message == WM_NOTIFY ? m.attached<Notice>() : nullptr;
+  if (notice) {
     if (tabs_ && uint32_t(m.lparam) == tabs_->handle()) {
       if (notice->code == TabControl::changed) page_changed();
       return 0;
@@ -336,16 +349,17 @@ void Dialog::move_focus(bool backward) {
   const Ref<Widget> now = desktop().focus();
   const auto has_focus = [&](const Ref<Widget>& stop) { return now && stop->contains(*now); };
   const size_t at = size_t(std::ranges::find_if(all, has_focus) - all.begin());
-  const size_t step = backward ? all.size() - 1 : 1;
-  const Ref<Widget> next = all[at == all.size() ? 0 : (at + step) % all.size()];
+  const size_t step = backward ? all.size() - 1 : 1;  // round the end, one back is all but one forward
+  Ref<Widget> next = all[0];
+  if (at < all.size()) next = all[(at + step) % all.size()];
   if (auto* edit = dynamic_cast<Edit*>(next.get())) edit->select_all();
   next->focus();
 }
 
+// What can be done by keys in every dialog. True: the key is used up.
 bool Dialog::take_key(Widget& target, uint32_t key) {
   const Modifiers with = desktop().modifiers();
   const bool on_button = is_button(target);
-  const bool back = key == key_left || key == key_up;
   if (key == key_tab && with.control && tabs_) {
     tabs_->select(tabs_->neighbour(page(), with.shift ? -1 : 1));
     return true;
@@ -371,6 +385,7 @@ bool Dialog::take_key(Widget& target, uint32_t key) {
     long_text_->scroll_lines(key == key_page_up ? -page : page);
     return true;
   }
+  const bool back = key == key_left || key == key_up;
   const bool on = key == key_right || key == key_down;
   if (on_button && (back || on)) {
     move_focus(back);
@@ -383,6 +398,7 @@ bool Dialog::take_key(Widget& target, uint32_t key) {
   return false;
 }
 
+// A marked letter leads to its field, or presses its button.
 bool Dialog::take_mnemonic(char16_t letter) {
   for (const Row& row : rows_) {
     if (!row.field || !row.field->enabled() || !row.field->visible()) continue;
@@ -393,22 +409,24 @@ bool Dialog::take_mnemonic(char16_t letter) {
     if (button) button->click();
     return true;
   }
-  for (const Action& action : actions_)
-    if (action.button->enabled() && has_mnemonic(action.button->text(), letter)) {
-      action.button->click();
-      return true;
-    }
+  for (const Action& action : actions_) {
+    if (!action.button->enabled() || !has_mnemonic(action.button->text(), letter)) continue;
+    action.button->click();
+    return true;
+  }
   return false;
 }
 
 // Who types into another application when the box comes up and takes the keyboard hasn't read it yet, and a blank would
 // press its button. So it is deaf until there has been a pause or a click.
-static constexpr uint32_t pause_of_typing = 1000;
+static constexpr uint32_t pause_of_typing = 1000;  // milliseconds
 
 bool Dialog::comes_unasked() {
   const Ref<Widget> active = desktop().active();
-  if (const auto* under = dynamic_cast<const Dialog*>(active.get()))
-    return under->unasked_ && MessageQueue::of_thread()->ticks() - under->last_key_ < pause_of_typing;
+  if (const auto* under = dynamic_cast<const Dialog*>(active.get())) {
+    const bool still_typing = MessageQueue::of_thread()->ticks() - under->last_key_ < pause_of_typing;
+    return under->unasked_ && still_typing;
+  }
   return !active && std::ranges::any_of(desktop().windows(), &Widget::visible);
 }
 
@@ -422,17 +440,21 @@ bool Dialog::was_meant_for_another(const Message& m) {
   return unasked_;
 }
 
+// Sees all input for the dialog before its fields do. An open menu or list has its keys to itself.
 bool Dialog::take_input(Widget& target, const Message& m) {
   const auto is_open_popup = [](const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); };
   if (!contains(target) || std::ranges::any_of(desktop().windows(), is_open_popup)) return false;
   if (m.message == WM_LBUTTONDOWN) unasked_ = false;
   if (was_meant_for_another(m)) return true;
   if (m.message == WM_KEYDOWN && take_key(target, m.wparam)) return true;
+
+  // Marked letters work with Alt, and on a button, where nothing is typed, also without.
   const bool is_letter = m.wparam >= 'A' && m.wparam <= 'Z';
   const bool is_digit = m.wparam >= '0' && m.wparam <= '9';
-  const bool asks = m.message == WM_SYSKEYDOWN || (m.message == WM_KEYDOWN && is_button(target));
   if (!is_letter && !is_digit) return false;
-  if (!asks || desktop().modifiers().control) return false;
+  const bool by_letter_alone = m.message == WM_KEYDOWN && is_button(target);
+  if (m.message != WM_SYSKEYDOWN && !by_letter_alone) return false;
+  if (desktop().modifiers().control) return false;
   return take_mnemonic(char16_t(m.wparam));
 }
 

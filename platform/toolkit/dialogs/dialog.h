@@ -15,6 +15,7 @@
 
 namespace kx::ui {
 
+// Rows and buttons are added first; `run` shows the dialog and waits for a button.
 class Dialog : public Window {
  public:
   static constexpr int32_t none = -1;

@@ -7,6 +7,7 @@
 namespace kx::ui {
 namespace {
 
+// In pixels
 constexpr int32_t button_width = 20;
 constexpr int32_t icon_width = 20;
 constexpr int32_t icon_size = 16;
@@ -24,7 +25,7 @@ look::Glyph glyph_of(Hit hit, Window::State state) {
 }
 
 SystemCommand command_of(look::Glyph glyph) {
-  constexpr SystemCommand commands[] = {SC_CLOSE, SC_MAXIMIZE, SC_RESTORE, SC_MINIMIZE, SC_CONTEXTHELP};
+  constexpr SystemCommand commands[] = {SC_CLOSE, SC_MAXIMIZE, SC_RESTORE, SC_MINIMIZE, SC_CONTEXTHELP};  // by Glyph
   return commands[int(glyph)];
 }
 
@@ -70,26 +71,30 @@ Rect Window::caption_rect() const {
 // A maximized sheet has no caption; its buttons are in the row of its frame's menu bar.
 std::vector<Window::CaptionButton> Window::caption_buttons() const {
   std::vector<CaptionButton> buttons;
-  const auto add = [&](const Frame& frame, Rect row) {
+  const auto add_buttons = [&](const Frame& frame, Rect row) {
     if (!frame.control_menu) return;
+    const int32_t width = frame.small_caption ? small_caption_height : button_width;
+    const auto add = [&](Hit hit) { buttons.push_back({hit, row.cut_right(width)}); };
     const bool sizes = !frame.small_caption && (frame.minimize_box || frame.maximize_box);
-    for (const auto& [hit, there] : {std::pair{Hit::close, true},
-                                     {Hit::maximize, sizes && frame.maximize_box},
-                                     {Hit::minimize, sizes && frame.minimize_box},
-                                     {Hit::help, !sizes && frame.help_box}})
-      if (there) buttons.push_back({hit, row.cut_right(frame.small_caption ? small_caption_height : button_width)});
+    add(Hit::close);
+    if (sizes && frame.maximize_box) add(Hit::maximize);
+    if (sizes && frame.minimize_box) add(Hit::minimize);
+    if (!sizes && frame.help_box) add(Hit::help);  // it gives way to the other two
   };
-  if (frame_.caption) add(frame_, caption_rect());
-  if (const Ref<Window> sheet = menu_bar_ ? maximized_sheet() : nullptr) {
+  if (frame_.caption) add_buttons(frame_, caption_rect());
+  const Ref<Window> sheet = menu_bar_ ? maximized_sheet() : nullptr;
+  if (sheet) {
     const Rect inner = shrunk({0, 0, bounds().width, bounds().height}, frame_.insets());
-    add(sheet->frame_, {inner.x, inner.y, inner.width, look::menu_bar_height});
+    add_buttons(sheet->frame_, {inner.x, inner.y, inner.width, look::menu_bar_height});
   }
   return buttons;
 }
 
+// Which edge or corner can be pulled at that point of the frame.
 Hit Window::edge_at(Point p) const {
   using enum Hit;
   if (frame_.edge != Frame::sizing || state_ != State::normal) return border;
+  // 0 near the start of a side, 2 near its end, else 1.
   const auto third = [](int32_t at, int32_t length) {
     const int32_t reach = std::min(corner_reach, length / 2);
     if (at < reach) return 0;
@@ -101,15 +106,16 @@ Hit Window::edge_at(Point p) const {
 }
 
 Hit Window::hit_test(Point in_client) const {
-  if (const Hit hit = Widget::hit_test(in_client); hit != Hit::border) return hit;
+  const Hit inner = Widget::hit_test(in_client);
+  if (inner != Hit::border) return inner;
   const Insets around = insets();
   const Point p = in_client + Point{around.left, around.top};
   for (const CaptionButton& button : caption_buttons())
     if (button.bounds.contains(p)) return button.hit;
-  if (Rect caption = caption_rect(); caption.contains(p)) {
-    const bool on_icon = has_icon(frame_) && caption.cut_left(icon_width).contains(p);
-    if (on_icon) return Hit::system_menu;
-    return Hit::caption;
+  Rect caption = caption_rect();
+  if (caption.contains(p)) {
+    const Rect icon = caption.cut_left(icon_width);
+    return has_icon(frame_) && icon.contains(p) ? Hit::system_menu : Hit::caption;
   }
   const bool within_edge = Rect{0, 0, bounds().width, bounds().height}.inset(frame_.insets().left).contains(p);
   if (within_edge) return Hit::border;
@@ -122,7 +128,8 @@ void Window::paint_frame(Canvas& canvas) {
   const Rect outer{0, 0, bounds().width, bounds().height};
   const Ref<Widget> focus = desktop().focus();
   const bool holds_focus = focus && contains(*focus);
-  const bool active = caption_active_ || (parent() && !sheet_of() && holds_focus);
+  const bool plain_child = parent() && !sheet_of();  // nobody tells it that it is active
+  const bool active = caption_active_ || (plain_child && holds_focus);
   Color ink = look::ink;
   if (frame_.caption || frame_.edge > Frame::line) {
     if (!parent()) canvas.fill(outer, active ? look::active_caption : look::inactive_caption);  // under round corners
@@ -147,8 +154,13 @@ void Window::paint_caption(Canvas& canvas, Color ink, bool active) const {
   const Ref<Window> sheet = maximized_sheet();
   for (const CaptionButton& button : caption_buttons()) {
     const bool own = caption_rect().intersects(button.bounds) || !sheet;
-    const bool hot = button.hit == hot_button_ && (parent() ? own : !own);
-    const unsigned look_state = look::when(hot, look::hot | look::when(button.hit == pressed_button_, look::pressed));
+    // The own caption of a top-level window is the desktop's, so there the pointer can only be over a sheet's buttons.
+    const bool can_be_hot = parent() ? own : !own;
+    unsigned look_state = look::normal;
+    if (can_be_hot && button.hit == hot_button_) {
+      look_state = look::hot;
+      if (button.hit == pressed_button_) look_state |= look::pressed;
+    }
     if (own) {
       caption.cut_right(button.bounds.width);
       const Rect place = button.bounds.moved(0, caption.y - button.bounds.y);
@@ -204,17 +216,19 @@ void Window::press_button(Hit hit) {
   const Ref<Window> sheet = maximized_sheet();
   const bool for_sheet = sheet && menu_row().contains(desk().pointer - screen_bounds().origin());
   const std::weak_ptr<Widget> whose = for_sheet ? sheet : ref();
-  const SystemCommand command = command_of(glyph_of(hit, for_sheet ? sheet->state_ : state_));
-  desk().track({ref(), [this, hit, whose, command](const Mouse& mouse) {
-                  const bool over = screen_bounds().contains(mouse.at) && hit_test(from_screen(mouse.at)) == hit;
-                  hover(over ? hit : Hit::nothing);
-                  if (mouse.action == Mouse::move) return;
-                  pressed_button_ = Hit::nothing;
-                  hover(Hit::nothing);
-                  const Ref<Widget> target = whose.lock();
-                  if (target && over && mouse.action == Mouse::up)
-                    target->send(WM_SYSCOMMAND, command, pack_words(mouse.at.x, mouse.at.y));
-                }});
+  const State state = for_sheet ? sheet->state_ : state_;
+  const SystemCommand command = command_of(glyph_of(hit, state));
+  const auto follow = [this, hit, whose, command](const Mouse& mouse) {
+    const bool over = screen_bounds().contains(mouse.at) && hit_test(from_screen(mouse.at)) == hit;
+    hover(over ? hit : Hit::nothing);
+    if (mouse.action == Mouse::move) return;
+    pressed_button_ = Hit::nothing;
+    hover(Hit::nothing);
+    if (!over || mouse.action != Mouse::up) return;
+    const Ref<Widget> target = whose.lock();
+    if (target) target->send(WM_SYSCOMMAND, command, pack_words(mouse.at.x, mouse.at.y));
+  };
+  desk().track({ref(), follow});
   pressed_button_ = hit;
   Inside::damage_frame(*this);
 }
@@ -222,19 +236,24 @@ void Window::press_button(Hit hit) {
 // The pointer counts only within the parent, so that a window can't be lost beyond it.
 void Window::drag_frame(Hit hit, Point start) {
   const Insets around = frame_.insets();
-  const Size least{std::min(frame_.caption ? narrowest_title : 2 * corner_reach, bounds().width),
-                   std::min(around.top + around.bottom + menu_height(), bounds().height)};
+  const int32_t narrowest = frame_.caption ? narrowest_title : 2 * corner_reach;
+  const int32_t lowest = around.top + around.bottom + menu_height();
+  const Size least{std::min(narrowest, bounds().width), std::min(lowest, bounds().height)};
   send(WM_ENTERSIZEMOVE);
-  desk().track({ref(), [this, hit, start, least, first = bounds()](const Mouse& mouse) {
-                  const Rect room = parent() ? parent()->client().moved(parent()->to_screen({})) : Rect();
-                  Point at = mouse.at;
-                  if (!room.empty())
-                    at = {std::clamp(at.x, room.x, room.right() - 1), std::clamp(at.y, room.y, room.bottom() - 1)};
-                  if (mouse.action == Mouse::move) return set_bounds(dragged(first, hit, at - start, least));
-                  if (mouse.action == Mouse::cancel) set_bounds(first);
-                  if (const Ref<MdiClient> client = sheet_of()) client->fit_bars();
-                  send(WM_EXITSIZEMOVE);
-                }});
+  const auto follow = [this, hit, start, least, first = bounds()](const Mouse& mouse) {
+    Rect room;
+    if (parent()) room = parent()->client().moved(parent()->to_screen({}));
+    Point at = mouse.at;
+    if (!room.empty()) {
+      at.x = std::clamp(at.x, room.x, room.right() - 1);
+      at.y = std::clamp(at.y, room.y, room.bottom() - 1);
+    }
+    if (mouse.action == Mouse::move) return set_bounds(dragged(first, hit, at - start, least));
+    if (mouse.action == Mouse::cancel) set_bounds(first);
+    if (const Ref<MdiClient> client = sheet_of()) client->fit_bars();
+    send(WM_EXITSIZEMOVE);
+  };
+  desk().track({ref(), follow});
 }
 
 void Window::open_system_menu(std::optional<Point> at) {
@@ -245,14 +264,18 @@ void Window::open_system_menu(std::optional<Point> at) {
   menu->add(SC_MINIMIZE, translated(u"Mi&nimize"), frame_.minimize_box && state_ != State::minimized);
   menu->add(SC_MAXIMIZE, translated(u"Ma&ximize"), frame_.maximize_box && state_ != State::maximized);
   menu->add_line();
-  menu->add(SC_CLOSE, translated(u"&Close") + (sheet ? u"\tCtrl+F4" : u""))->is_default = true;
+  std::u16string close = translated(u"&Close");
+  if (sheet) close += u"\tCtrl+F4";
+  menu->add(SC_CLOSE, close)->is_default = true;
   if (sheet) {
-    const std::u16string next = translated(u"&Next");
-    menu->add(SC_NEXTWINDOW, (next == u"&Next" ? u"Nex&t" : next) + u"\tCtrl+F6");  // "Minimize" has the N
+    std::u16string next = translated(u"&Next");
+    if (next == u"&Next") next = u"Nex&t";  // "Minimize" has the N
+    menu->add(SC_NEXTWINDOW, next + u"\tCtrl+F6");
   }
   const Point below_caption = screen_bounds().origin() + Point{caption_rect().x, caption_rect().bottom()};
   open_popup(*this, menu, at.value_or(below_caption), [weak = weak_from_this()](const Ref<MenuItem>& chosen) {
-    if (const Ref<Widget> window = weak.lock(); window && chosen) window->post(WM_SYSCOMMAND, chosen->command);
+    const Ref<Widget> window = weak.lock();
+    if (window && chosen) window->post(WM_SYSCOMMAND, chosen->command);
   });
 }
 

@@ -30,8 +30,10 @@ void MdiClient::on_begin() {
 
 std::vector<Ref<Window>> MdiClient::sheets() const {
   std::vector<Ref<Window>> all;
-  for (const Ref<Widget>& child : Inside::children(*this))
-    if (Ref<Window> sheet = std::dynamic_pointer_cast<Window>(child); sheet && !sheet->ending()) all.push_back(sheet);
+  for (const Ref<Widget>& child : Inside::children(*this)) {
+    const Ref<Window> sheet = std::dynamic_pointer_cast<Window>(child);
+    if (sheet && !sheet->ending()) all.push_back(sheet);
+  }
   return all;
 }
 
@@ -61,6 +63,8 @@ void MdiClient::change_active(const Ref<Window>& next) {
   const uint32_t to = handle_of(next);
   const auto overtaken = [&] { return active() != next; };
   active_ = next;
+
+  // The old sheet hears of it, and the new one comes to the top, maximized if the old one was.
   if (old && old->caption_active()) old->send(WM_NCACTIVATE, 0, int32_t(to));
   if (old) old->send(WM_MDIACTIVATE, from, int32_t(to));
   if (next && !overtaken()) {
@@ -70,8 +74,11 @@ void MdiClient::change_active(const Ref<Window>& next) {
   const bool gives_way = maximized && old != active();
   if (gives_way && !old->ending() && old->state() == State::maximized)
     old->enter_state(State::normal, old->normal_bounds());
-  if (maximized || (next && next->state() == State::maximized)) refresh_frame();
+  const bool next_is_maximized = next && next->state() == State::maximized;
+  if (maximized || next_is_maximized) refresh_frame();
   if (!next) return;
+
+  // The new sheet hears of it, and gets the focus.
   if (frame_is_active() && !overtaken() && !next->caption_active()) next->send(WM_NCACTIVATE, 1, int32_t(from));
   const Ref<Widget> focus = desktop().focus();
   const bool holds_focus = focus && next->contains(*focus);
@@ -86,6 +93,7 @@ void MdiClient::activate(Window& sheet) {
   change_active(std::static_pointer_cast<Window>(sheet.ref()));
 }
 
+// Forwards, the active sheet goes behind all others, so that one comes to all of them.
 void MdiClient::activate_next(bool backward) {
   const Ref<Window> old = active();
   std::vector<Ref<Window>> others = sheets();
@@ -106,6 +114,7 @@ void MdiClient::withdraw(Widget& sheet) {
   fit_bars();
 }
 
+// A sheet that opens becomes active. When the active one is minimized, the next that is open follows it.
 void MdiClient::changed_state(Window& sheet) {
   if (sheet.state() != State::minimized) {
     activate(sheet);
@@ -119,20 +128,22 @@ void MdiClient::changed_state(Window& sheet) {
   } else if (active().get() == &sheet) {
     const std::vector<Ref<Window>> all = sheets();
     const auto open = [](const Ref<Window>& s) { return can_take_over(*s) && s->state() != State::minimized; };
-    if (const auto next = std::ranges::find_if(all, open); next != all.end()) activate(**next);
+    const auto next = std::ranges::find_if(all, open);
+    if (next != all.end()) activate(**next);
     else if (frame_is_active()) focus();
   }
   fit_bars();
 }
 
 void MdiClient::frame_activated(bool on) {
-  if (const Ref<Window> sheet = active(); sheet && sheet->caption_active() != on) sheet->send(WM_NCACTIVATE, on);
+  const Ref<Window> sheet = active();
+  if (sheet && sheet->caption_active() != on) sheet->send(WM_NCACTIVATE, on);
 }
 
 // The frame's caption and menu bar show what a maximized sheet has.
 void MdiClient::refresh_frame() {
-  if (const Ref<Window> frame = std::dynamic_pointer_cast<Window>(parent()); frame && !frame->ending())
-    frame->set_menu_bar(frame->menu_bar());
+  const Ref<Window> frame = std::dynamic_pointer_cast<Window>(parent());
+  if (frame && !frame->ending()) frame->set_menu_bar(frame->menu_bar());
 }
 
 void MdiClient::on_focus(bool gained) {
@@ -144,19 +155,24 @@ void MdiClient::on_focus(bool gained) {
 // With no sheet to type in, the keys are the frame's.
 bool MdiClient::on_key(Key key) {
   const bool is_system_key = key.with.alt || key.code == key_f10;
-  if (parent()) parent()->send(is_system_key ? WM_SYSKEYDOWN : WM_KEYDOWN, key.code, 1);
+  const uint32_t message = is_system_key ? WM_SYSKEYDOWN : WM_KEYDOWN;
+  if (parent()) parent()->send(message, key.code, 1);
   return true;
 }
 
-// Not Ctrl+Tab, on which a tab control has the first claim.
+// The keys that work the active sheet from anywhere in the frame. Ctrl+Tab isn't one: a tab control has the first claim
+// on that.
 bool MdiClient::take_key(Widget& target, const Message& m) {
   const Modifiers with = desktop().modifiers();
   const Ref<Window> sheet = active();
   if (m.message != WM_KEYDOWN || !with.control) return false;
   if (!sheet || !sheet->usable() || !parent()->contains(target)) return false;
-  if (m.wparam == key_f4 && sheet->frame().control_menu) sheet->post(WM_SYSCOMMAND, SC_CLOSE);
-  else if (m.wparam == key_f6) sheet->post(WM_SYSCOMMAND, with.shift ? SC_PREVWINDOW : SC_NEXTWINDOW);
-  else return false;
+  if (m.wparam == key_f4 && sheet->frame().control_menu) {
+    sheet->post(WM_SYSCOMMAND, SC_CLOSE);
+    return true;
+  }
+  if (m.wparam != key_f6) return false;
+  sheet->post(WM_SYSCOMMAND, with.shift ? SC_PREVWINDOW : SC_NEXTWINDOW);
   return true;
 }
 
@@ -173,6 +189,7 @@ Rect MdiClient::cascade_place(int32_t step) const {
 
 Rect MdiClient::next_place() { return cascade_place(cascade_step_++); }
 
+// Those that are open and enabled, in their normal state. The client is scrolled back to its start.
 std::vector<Ref<Window>> MdiClient::sheets_to_arrange() {
   std::vector<Ref<Window>> all = sheets();
   std::erase_if(all, [](const Ref<Window>& sheet) { return !can_take_over(*sheet); });
@@ -187,8 +204,8 @@ std::vector<Ref<Window>> MdiClient::sheets_to_arrange() {
 void MdiClient::cascade() {
   const std::vector<Ref<Window>> all = sheets_to_arrange();
   cascade_step_ = 0;
-  for (size_t i = all.size(); i-- > 0;) {
-    const Ref<Window>& sheet = all[i];
+  // From the bottom, so that each covers the one before.
+  for (const Ref<Window>& sheet : std::views::reverse(all)) {
     Rect place = next_place();
     if (sheet->frame().edge != Frame::sizing) place = {place.x, place.y, sheet->bounds().width, sheet->bounds().height};
     sheet->set_bounds(place);
@@ -208,7 +225,8 @@ void MdiClient::tile(bool horizontal) {
   const auto columns = horizontal ? root : count / root;
   auto sheet = all.begin();
   for (int32_t column = 0; column < columns; ++column) {
-    const int32_t rows = count / columns + (column >= columns - count % columns);
+    const bool takes_one_more = column >= columns - count % columns;
+    const int32_t rows = count / columns + (takes_one_more ? 1 : 0);
     Rect strip = room.cut_left(room.width / (columns - column));
     for (int32_t row = 0; row < rows; ++row) {
       (*sheet)->set_bounds(strip.cut_top(strip.height / (rows - row)));
@@ -218,6 +236,7 @@ void MdiClient::tile(bool horizontal) {
   fit_bars();
 }
 
+// Each sheet fills the whole room.
 void MdiClient::layer() {
   sheets_to_arrange();
   for (const Ref<Window>& sheet : sheets())
@@ -225,6 +244,7 @@ void MdiClient::layer() {
   fit_bars();
 }
 
+// In rows from the foot upwards, in the order in which they lie there.
 void MdiClient::arrange_icons() {
   std::vector<Ref<Window>> icons = sheets();
   std::erase_if(icons, [](const Ref<Window>& sheet) { return sheet->state() != State::minimized; });
@@ -258,6 +278,7 @@ void MdiClient::restyled() {
 
 // ---- Scrolling
 
+// The range reaches as far as the sheets do, also to the left and upwards.
 void MdiClient::fit_bars() {
   const bool never_scrolls = bar(Axis::horizontal) == Bar::never && bar(Axis::vertical) == Bar::never;
   if (ended() || never_scrolls) return;
@@ -276,6 +297,7 @@ void MdiClient::fit_bars() {
     if (all.height > room.height && bar(Axis::vertical) != Bar::never) next.cut_right(Scroller::thickness);
     room = {0, 0, next.width, next.height};
   }
+
   const Rect all = room.united(used);
   const Rect before = client();
   scrolled_ = {-all.x, -all.y};

@@ -7,7 +7,7 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t client_edge_width = 2;
+constexpr int32_t client_edge_width = 2;  // pixels
 constexpr int32_t minimized_width = 160;
 
 // The first free place along the foot of the parent, row above row.
@@ -17,7 +17,9 @@ Rect place_for_icon(const Window& window) {
   const Rect room = window.parent()->client();
   const int32_t in_row = std::max(room.width / size.width, 1);
   for (int32_t n = 0;; ++n) {
-    const Rect place{n % in_row * size.width, room.height - (n / in_row + 1) * size.height, size.width, size.height};
+    const int32_t column = n % in_row;
+    const int32_t row = n / in_row + 1;
+    const Rect place{column * size.width, room.height - row * size.height, size.width, size.height};
     const auto takes_it = [&](const Ref<Widget>& sibling) {
       const auto* other = dynamic_cast<const Window*>(sibling.get());
       if (!other || other == &window || !other->visible()) return false;
@@ -62,15 +64,18 @@ void Window::restyled() {
   const Ref<MenuStrip> bar = menu_bar_;
   if (!bar) return;
   Rect row = shrunk({0, 0, bounds().width, bounds().height}, frame_.insets());
-  if (maximized_sheet())
+  if (maximized_sheet()) {
+    // Its buttons stand in the same row, at the end.
     for (const CaptionButton& button : caption_buttons())
       if (button.bounds.y >= row.y) row.width = std::clamp(button.bounds.x - row.x, 0, row.width);
+  }
   row.height = bar->height_for(row.width);
   if (row.size() != bar->bounds().size()) bar->set_bounds({bar->bounds().x, bar->bounds().y, row.width, row.height});
   const Insets around = insets();
   bar->set_bounds(row.moved(-around.left, -around.top));
 }
 
+// A maximized child fills its parent with its client area, so with another frame it needs other bounds.
 void Window::frame_changed() {
   if (ended()) return reframe();
   const Ref<Widget> keep = ref();
@@ -122,7 +127,8 @@ void Window::set_topmost(bool on) {
 void Window::on_text(std::u16string_view title) {
   store_text(std::u16string(title));
   Inside::damage_frame(*this);
-  if (const Ref<MdiClient> client = sheet_of(); client && state_ == State::maximized) client->refresh_frame();
+  const Ref<MdiClient> client = sheet_of();
+  if (client && state_ == State::maximized) client->refresh_frame();
 }
 
 std::u16string Window::title() const {
@@ -155,10 +161,13 @@ Ref<Window> Window::maximized_sheet() const {
   return sheet;
 }
 
+// A sheet becomes the active one. A frame hands the focus on to its sheets.
 void Window::on_focus(bool gained) {
   if (!gained) return;
-  if (const Ref<MdiClient> client = sheet_of(); client && visible()) client->activate(*this);
-  else if (const Ref<MdiClient> own = mdi_client()) own->focus();
+  const Ref<MdiClient> around = sheet_of();
+  if (around && visible()) return around->activate(*this);
+  const Ref<MdiClient> within = mdi_client();
+  if (within) within->focus();
 }
 
 // ---- States
@@ -177,11 +186,11 @@ void Window::enter_state(State state, Rect place) {
   const Ref<Widget> keep = ended() ? nullptr : ref();
   if (state_ == State::normal) normal_bounds_ = bounds();
   if (state == State::minimized) restored_state_ = state_;
-  const bool was_maximized = state_ == State::maximized;
+  const bool concerns_frame = state_ == State::maximized || state == State::maximized;
   state_ = state;
-  if (was_maximized || state == State::maximized)
-    if (const Ref<MdiClient> client = sheet_of()) client->refresh_frame();
-  if (state_ == state) Inside::place(*this, place, true);
+  const Ref<MdiClient> client = sheet_of();
+  if (client && concerns_frame) client->refresh_frame();
+  if (state_ == state) Inside::place(*this, place, true);  // unless a script has chosen yet another state
 }
 
 void Window::set_state(State state) {
@@ -189,10 +198,12 @@ void Window::set_state(State state) {
   const Ref<Widget> keep = ended() ? nullptr : ref();
   enter_state(state, bounds_when(state));
   if (!visible() || state_ != state) return;
+  // Who has the focus and who is active afterwards.
   if (const Ref<MdiClient> client = sheet_of()) return client->changed_state(*this);
   if (parent()) {
-    const Ref<Widget> now = desktop().focus();
-    if (state == State::minimized && now && contains(*now)) focus();
+    const Ref<Widget> focused = desktop().focus();
+    const bool has_focus = focused && contains(*focused);
+    if (state == State::minimized && has_focus) focus();
   } else if (state == State::minimized) {
     Desktop::State::of_thread().withdraw(*this);
   } else {
@@ -217,9 +228,9 @@ struct Done : Attachment {
 // A script that keeps the command to itself refuses the state.
 bool Window::agrees_to(State wanted) {
   const auto done = std::make_shared<const Done>();
-  const bool restores = wanted == State::normal || state_ == State::minimized;
-  uint32_t command = wanted == State::minimized ? SC_MINIMIZE : SC_MAXIMIZE;
-  if (restores) command = SC_RESTORE;
+  uint32_t command = SC_MAXIMIZE;
+  if (wanted == State::minimized) command = SC_MINIMIZE;
+  if (wanted == State::normal || state_ == State::minimized) command = SC_RESTORE;
   send(WM_SYSCOMMAND, command, 0, done);
   return done->allowed;
 }
@@ -227,7 +238,8 @@ bool Window::agrees_to(State wanted) {
 // The desktop has given the window that state, and its contents that place.
 void Window::configured(State state, Rect content) {
   const Rect place = grown(content, Inside::decoration(*this));
-  if (auto& shown = Inside::pane(*this).shown) {
+  std::optional<display::WindowSpec>& shown = Inside::pane(*this).shown;
+  if (shown) {  // the display needn't be told what it has said
     shown->content = content;
     shown->state = display::State(state);
   }
@@ -241,6 +253,7 @@ void Window::configured(State state, Rect content) {
 
 // ---- Messages
 
+// What the caption's buttons, the system menu, Alt and the desktop ask for.
 int32_t Window::system_command(const Message& m) {
   if (const Done* const done = m.attached<Done>()) {
     done->allowed = true;
@@ -261,6 +274,7 @@ int32_t Window::system_command(const Message& m) {
       const Ref<MdiClient> own = mdi_client();
       const Ref<Window> sheet = own ? own->active() : nullptr;
       const Ref<MenuStrip> bar = menu_bar_;
+      // A minimized window comes back, Alt+minus opens the sheet's system menu, all else is for the menu bar.
       if (state_ == State::minimized && !frame_.control_menu) set_state(restored_state_);
       else if (sheet && m.lparam == u'-') sheet->open_system_menu();
       else if (bar) return bar->open_by_key(char16_t(m.lparam));

@@ -13,6 +13,7 @@ enum SystemCommand : uint32_t {
 };
 // clang-format on
 
+// What surrounds a window, as its style says.
 struct Frame {
   enum Edge : uint8_t { none, line, fixed, sizing } edge = none;  // 0, 1, 3 and 4 pixels
   bool caption = false;
@@ -107,9 +108,9 @@ class Window : public Widget {
   Ref<MenuStrip> menu_bar_;
   Rect normal_bounds_;
   static uint64_t next_birth();
-  const uint64_t birth_ = next_birth();
+  const uint64_t birth_ = next_birth();  // tells which of two sheets is older
   State state_ = State::normal;
-  State restored_state_ = State::normal;
+  State restored_state_ = State::normal;  // to which a minimized window returns
   Hit hot_button_ = Hit::nothing;
   Hit pressed_button_ = Hit::nothing;
   Ref<void> help_watcher_;

@@ -26,25 +26,31 @@ class DropDown::List : public ListBox {
   // While the list is open, a screen reader follows the marked item.
   void describe(Accessible& self) const override {
     ListBox::describe(self);
-    if (field && field->is_open())
-      for (Accessible& item : self.parts) item.focused = top() + item.part - 1 == marked();
+    if (!field || !field->is_open()) return;
+    for (Accessible& item : self.parts) item.focused = item_of(item.part) == marked();
   }
   void on_invoke(uint16_t part) override {
-    if (field && part && has(top() + part - 1)) field->pick(top() + part - 1);
+    if (field && part && has(item_of(part))) field->pick(item_of(part));
   }
 
  private:
+  int32_t item_of(uint16_t part) const { return top() + part - 1; }
+
   // The colours are the field's.
   void paint(Canvas& canvas) override {
     if (!field) return;
-    canvas.fill(client(), look::field_back(look::when(!field->enabled(), look::disabled), back()));
+    const unsigned state = field->enabled() ? look::normal : look::disabled;
+    canvas.fill(client(), look::field_back(state, back()));
     ListBox::paint(canvas);
   }
 
   void paint_row(Canvas& canvas, int32_t index, Rect row) const override {
-    const unsigned state = look::when(index == marked(), look::on) | look::when(!field->enabled(), look::disabled) |
-                           look::when(field->is_open() || field->focused(), look::focused);
-    paint_item(canvas, index, scrolled(row), look::row(canvas, row, state, back(), field->text_color()));
+    unsigned state = look::normal;
+    if (index == marked()) state |= look::on;
+    if (!field->enabled()) state |= look::disabled;
+    if (field->is_open() || field->focused()) state |= look::focused;
+    const Color ink = look::row(canvas, row, state, back(), field->text_color());
+    paint_item(canvas, index, scrolled(row), ink);
   }
 
   Color back() const { return look::ground(field->back_color()); }
@@ -65,10 +71,12 @@ class DropDown::List : public ListBox {
   int32_t pointed_ = -1;
 };
 
+// The window in which the list drops down.
 class DropDown::Popup : public Widget {
  public:
   void on_dismiss() override {
-    if (const Ref<Widget> field = owner()) static_cast<DropDown&>(*field).close();
+    const Ref<Widget> field = owner();
+    if (field) static_cast<DropDown&>(*field).close();
   }
 
  private:
@@ -97,7 +105,8 @@ void DropDown::on_begin() {
 void DropDown::tell(Code code) {
   if (ended()) return;
   const Ref<Widget> keep = ref();
-  if (const auto hears = on_code) hears(code);
+  const std::function<void(Code)> hears = on_code;  // a copy, since it may be replaced meanwhile
+  if (hears) hears(code);
   else command(code);
 }
 
@@ -243,11 +252,14 @@ void DropDown::pick(int32_t index) {
 
 // ---- Opening and closing
 
+// A script may fill the list first, or change its mind about the whole widget.
 void DropDown::open() {
   if (popup_ || shows_list_ || ended()) return;
   const Ref<Widget> keep = ref();
   tell(opening);  // the time to fill it
   if (popup_ || shows_list_ || !showing() || !usable()) return;
+
+  // As high as the items need, up to what the settings and the screen allow.
   const Rect field = screen_bounds();
   const Rect work = desktop().work_area(field);
   const int32_t row = list_->row_height();
@@ -256,7 +268,10 @@ void DropDown::open() {
   const int32_t rows = std::clamp(list_->count(), 1, most_rows);
   const bool has_bar = rows < list_->count() && list_->bar(Axis::vertical) != Bar::never;
   int32_t wanted = list_width_;
-  if (list_width_ < 0) wanted = list_->widest() + 2 + (has_bar ? Scroller::thickness : 0);
+  if (list_width_ < 0) {
+    wanted = list_->widest() + 2;
+    if (has_bar) wanted += Scroller::thickness;
+  }
   const int32_t width = std::min(std::max(wanted, field.width), work.width);
 
   const auto popup = std::make_shared<Popup>();
@@ -292,7 +307,7 @@ void DropDown::close(bool accept) {
 // ---- Painting
 
 void DropDown::paint(Canvas& canvas) {
-  const unsigned state = look::when(!enabled(), look::disabled);
+  const unsigned state = enabled() ? look::normal : look::disabled;
   if (editable_) {
     Edit::paint(canvas);
   } else {
@@ -303,8 +318,10 @@ void DropDown::paint(Canvas& canvas) {
   if (shows_list_) {
     canvas.fill({0, field().height, client().width, 1}, look::light);
   } else if (shows_arrow_) {
-    const unsigned of_arrow = look::when(hot(), look::hot) | look::when(is_open(), look::pressed);
-    look::drop_arrow(canvas, arrow(), state | of_arrow);
+    unsigned of_arrow = state;
+    if (hot()) of_arrow |= look::hot;
+    if (is_open()) of_arrow |= look::pressed;
+    look::drop_arrow(canvas, arrow(), of_arrow);
   }
 }
 
@@ -334,8 +351,10 @@ void DropDown::on_invoke(uint16_t) {
 
 // ---- Keys and the mouse
 
+// F4, and an arrow with Alt, open and close the list. Other arrows choose, and the rest is for the edit.
 bool DropDown::on_key(Key key) {
-  if (const auto takes = takes_key; takes && takes(key)) return true;
+  const std::function<bool(Key)> owner_takes = takes_key;  // a copy, since it may be replaced meanwhile
+  if (owner_takes && owner_takes(key)) return true;
   const bool vertical = key.code == key_up || key.code == key_down;
   const bool switches = key == Key{key_f4} || (vertical && key.with.alt);
   if (popup_ && key.code == key_escape) {
@@ -359,6 +378,7 @@ bool DropDown::on_key(Key key) {
     if (!takes_key) takes_key = std::move(takes);
     return used;
   }
+  // What has been typed may be an item, or its beginning: the way through the list begins there.
   if (editable_ && list_->marked() < 0 && !text().empty()) {
     list_->set_current(list_->find_exact(text()));
     const int32_t like = chosen() < 0 ? list_->find(text()) : -1;
@@ -407,9 +427,14 @@ void DropDown::on_mouse(const Mouse& mouse) {
 
 // Without the focus the wheel belongs to the form.
 bool DropDown::on_wheel(Axis axis, const Mouse& mouse) {
-  if (axis != Axis::vertical || shows_list_ || !(popup_ || focused())) return false;
-  if (popup_) list_->scroll_to(axis, list_->top() - 3 * mouse.notches);
-  else step_to(list_->key_target({mouse.notches > 0 ? key_up : key_down}, chosen()));
+  if (axis != Axis::vertical || shows_list_) return false;
+  if (popup_) {
+    list_->scroll_to(axis, list_->top() - 3 * mouse.notches);
+    return true;
+  }
+  if (!focused()) return false;
+  const Key like{mouse.notches > 0 ? key_up : key_down};
+  step_to(list_->key_target(like, chosen()));
   return true;
 }
 

@@ -10,6 +10,7 @@
 
 namespace kx::ui {
 
+// The field is the widget itself, the list a child of it.
 class DropDown : public Edit {
  public:
   // A pick by the mouse tells `accepted`, `closed`, `selection_changed`. Keys select at once, also in the open list.

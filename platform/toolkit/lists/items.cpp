@@ -5,6 +5,7 @@
 
 namespace kx::ui {
 
+// Letters beyond the Latin ones may join or change their shape, so such a text is measured as a whole.
 int32_t TextWidths::of(std::u16string_view text) {
   constexpr size_t longest = 4096;
   text = text.substr(0, longest);
@@ -18,7 +19,7 @@ int32_t TextWidths::of(std::u16string_view text) {
 }
 
 bool TypeAhead::under_way() const {
-  constexpr int32_t pause = 1000;
+  constexpr int32_t pause = 1000;  // milliseconds
   return !typed_.empty() && int32_t(desktop().input_time() - time_) < pause;
 }
 
@@ -26,8 +27,9 @@ TypeAhead::Search TypeAhead::type(char16_t c, int32_t current) {
   if (!under_way()) typed_.clear();
   time_ = desktop().input_time();
   typed_ += letter_of(c);
-  if (typed_.find_first_not_of(typed_[0]) == typed_.npos) return {typed_.substr(0, 1), current};
-  return {typed_, current - 1};
+  const bool one_letter_again = typed_.find_first_not_of(typed_[0]) == typed_.npos;
+  if (one_letter_again) return {typed_.substr(0, 1), current};
+  return {typed_, current - 1};  // the current item may go on fitting
 }
 
 bool begins_with(std::u16string_view text, std::u16string_view prefix) {

@@ -36,7 +36,7 @@ class TypeAhead {
  public:
   struct Search {
     std::u16string prefix;
-    int32_t after;
+    int32_t after;  // the search begins behind this item, and goes round
   };
   Search type(char16_t, int32_t current);
   bool under_way() const;

@@ -10,10 +10,10 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t beside_entries = 3;
+constexpr int32_t beside_entries = 3;  // pixels
 constexpr int32_t picture_gap = 2;
 constexpr uint32_t drag_timer = 1;
-constexpr uint32_t drag_interval = 60;
+constexpr uint32_t drag_interval = 60;  // milliseconds
 
 // The next item that fits, going on at the beginning after the last one.
 template <class Items, class Test>
@@ -33,6 +33,7 @@ ListBox::ListBox() {
 
 // ---- Settings
 
+// The selected item stays selected, wherever it goes.
 void ListBox::set_sorted(bool on) {
   const bool was_sorted = sorted_;
   sorted_ = on;
@@ -51,7 +52,8 @@ void ListBox::set_sorted(bool on) {
 
 void ListBox::set_selection_mode(Selection mode) {
   if (mode == mode_) return;
-  if (mode != Selection::single && mode_ != Selection::single) {  // what is selected stays
+  const bool both_take_several = mode != Selection::single && mode_ != Selection::single;
+  if (both_take_several) {  // what is selected stays
     mode_ = mode;
     return;
   }
@@ -79,8 +81,9 @@ void ListBox::set_scrolls_across(bool on) {
 // ---- Items
 
 int32_t ListBox::add(std::u16string_view text, int16_t picture) {
+  if (!sorted_) return insert(count(), text, picture);
   const auto comes_after = [&](const Item& other) { return compare_text_nocase(other.text, text) > 0; };
-  return insert(sorted_ ? items_.place(comes_after) : count(), text, picture);
+  return insert(items_.place(comes_after), text, picture);
 }
 
 int32_t ListBox::insert(int32_t index, std::u16string_view text, int16_t picture) {
@@ -102,7 +105,7 @@ bool ListBox::remove(int32_t index) {
     --widths_[width];
     if (widths_[width] <= 0) widths_.erase(width);
   }
-  selected_ -= gone.selected;
+  if (gone.selected) --selected_;
   current_ = after_removal(current_, index);
   anchor_ = after_removal(anchor_, index);
   set_ranges();
@@ -150,8 +153,10 @@ bool ListBox::selected(int32_t index) const {
 
 void ListBox::set_selected(int32_t index, bool on) {
   if (mode_ == Selection::single || !has(index)) return;
-  selected_ += on - items_[index].selected;
-  items_[index].selected = on;
+  Item& item = items_[index];
+  if (on && !item.selected) ++selected_;
+  if (!on && item.selected) --selected_;
+  item.selected = on;
   invalidate(item_bounds(index));
 }
 
@@ -170,8 +175,8 @@ int32_t ListBox::first_selected() const {
 }
 
 int32_t ListBox::selected_count() const {
-  if (mode_ == Selection::single) return current_ >= 0;
-  return selected_;
+  if (mode_ != Selection::single) return selected_;
+  return current_ >= 0 ? 1 : 0;
 }
 
 // ---- Measures
@@ -184,8 +189,10 @@ void ListBox::set_airy() {
 // With a font of its own, a row is as high as a line: that is what forms are laid out for.
 int32_t ListBox::row_height() const {
   if (!line_height_) {
+    int32_t height = draw::metrics(font()).height;
     const bool just_a_line = font().height && !airy_;
-    line_height_ = std::max(draw::metrics(font()).height + (just_a_line ? 0 : 3), 1);
+    if (!just_a_line) height += 3;
+    line_height_ = std::max(height, 1);
   }
   return std::max(line_height_, picture_room().height);
 }
@@ -205,13 +212,15 @@ int32_t ListBox::width_of(std::u16string_view text) {
   while (tab != text.npos) {
     width += ruler_->of(text.substr(0, tab));
     const auto stop = std::ranges::upper_bound(stops, width);
-    width = stop != stops.end() ? *stop : (width / usual + 1) * usual;
+    if (stop != stops.end()) width = *stop;
+    else width = (width / usual + 1) * usual;
     text.remove_prefix(tab + 1);
     tab = text.find(u'\t');
   }
   return width + ruler_->of(text);
 }
 
+// Counts how many items have each width, so that the widest is known whatever comes and goes.
 void ListBox::measure_all() {
   ruler_.emplace(font());
   widths_.clear();
@@ -233,9 +242,11 @@ int32_t ListBox::hidden_across() const {
 void ListBox::set_ranges() {
   const int32_t page = count() ? std::max(client().height / row_height(), 1) : 1;
   set_scroll(Axis::vertical, {count(), page, top()});
-  if (!scrolls_across_ && !scroll(Axis::horizontal).total) return;
-  ScrollRange across{scrolls_across_ ? widest() : 0, client().width, hidden_across(), 8};
-  across.position = across.from_start(across.position, right_to_left());
+  const bool scrolled_before = scroll(Axis::horizontal).total > 0;
+  if (!scrolls_across_ && !scrolled_before) return;
+  ScrollRange across{.page = client().width, .line = 8};
+  if (scrolls_across_) across.total = widest();
+  across.position = across.from_start(hidden_across(), right_to_left());
   set_scroll(Axis::horizontal, across);
 }
 
@@ -256,8 +267,11 @@ Rect ListBox::item_bounds(int32_t index) const {
   return {0, (index - top()) * row_height(), client().width, row_height()};
 }
 
+// Scrolls as little as is needed.
 void ListBox::reveal(int32_t index) {
-  if (has(index)) scroll_to(Axis::vertical, std::clamp(top(), index - scroll(Axis::vertical).page + 1, index));
+  if (!has(index)) return;
+  const int32_t first_that_shows_it = index - scroll(Axis::vertical).page + 1;
+  scroll_to(Axis::vertical, std::clamp(top(), first_that_shows_it, index));
 }
 
 // ---- Painting
@@ -271,6 +285,8 @@ void ListBox::paint(Canvas& canvas) {
     if (row.y >= damage.bottom()) break;
     paint_row(canvas, i, row);
   }
+
+  // Keys work on the current item, which is marked unless it is the only one that is selected.
   if (!focused()) return;
   const int32_t caret = std::max(current_, 0);
   if (!selected(caret)) look::focus_ring(canvas, item_bounds(caret));
@@ -278,8 +294,10 @@ void ListBox::paint(Canvas& canvas) {
 }
 
 void ListBox::paint_row(Canvas& canvas, int32_t index, Rect row) const {
-  const unsigned state = look::when(selected(index), look::on) | look::when(focused(), look::focused) |
-                         look::when(!enabled(), look::disabled);
+  unsigned state = look::normal;
+  if (selected(index)) state |= look::on;
+  if (focused()) state |= look::focused;
+  if (!enabled()) state |= look::disabled;
   const Color ink = look::row(canvas, row, state, look::ground(back_color()), text_color());
   paint_item(canvas, index, scrolled(row), ink);
 }
@@ -292,16 +310,19 @@ Rect ListBox::scrolled(Rect row) const {
 void ListBox::paint_item(Canvas& canvas, int32_t index, Rect row, Color ink) const {
   const Item& it = items_[index];
   const bool mirrored = right_to_left();
-  const auto cut = [&](int32_t n) { return look::cut_start(row, n, mirrored); };
-  if (const Size room = picture_room(); room.width) {
-    const Rect strip = cut(room.width + 2 * picture_gap);
+  const Size room = picture_room();
+  if (room.width) {
+    const Rect strip = look::cut_start(row, room.width + 2 * picture_gap, mirrored);
     const int32_t height = std::min(room.height, strip.height);
-    const Rect place = strip.middle(room.width * height / std::max(room.height, 1), height);
-    if (ink == look::selected_text && ink != text_color())
-      look::row(canvas, strip, look::on);  // pictures want a light ground
-    if (const draw::Image* image = pictures_.at(it.picture)) canvas.image(*image, place, 0, ink == look::grey_text);
+    const int32_t width = room.width * height / std::max(room.height, 1);
+    const bool on_dark = ink == look::selected_text && ink != text_color();
+    if (on_dark) look::row(canvas, strip, look::on);  // pictures want a light ground
+    const draw::Image* const image = pictures_.at(it.picture);
+    if (image) canvas.image(*image, strip.middle(width, height), 0, ink == look::grey_text);
   }
-  cut(beside_entries);
+  look::cut_start(row, beside_entries, mirrored);
+
+  // Only texts with tabs need a layout of their own.
   const draw::Align align = look::start_align(mirrored);
   if (it.text.find(u'\t') == it.text.npos) {
     canvas.label(it.text, row, font(), ink, {.align = align, .right_to_left = mirrored});
@@ -347,14 +368,16 @@ void ListBox::on_invoke(uint16_t part) {
 void ListBox::tell(Code code) {
   if (ended()) return;
   const Ref<Widget> keep = ref();
-  if (const auto hears = listener) hears(code);
+  const std::function<void(Code)> hears = listener;
+  if (hears) hears(code);
   else command(code);
 }
 
 int32_t ListBox::key_target(Key key, int32_t from) const {
+  if (key.with.alt || !count()) return -1;
   const int32_t page = std::max(scroll(Axis::vertical).page - 1, 1);
-  const auto by = [&](int32_t rows) { return count() ? std::clamp(from + rows, 0, count() - 1) : -1; };
-  switch (key.with.alt ? 0 : key.code) {
+  const auto by = [&](int32_t rows) { return std::clamp(from + rows, 0, count() - 1); };
+  switch (key.code) {
     case key_up:
     case key_left: return by(-1);
     case key_down:
@@ -376,10 +399,12 @@ int32_t ListBox::typed_target(char16_t c, int32_t from) {
 // Moves the current item, with what that means to the selection.
 void ListBox::go_to(int32_t index, Modifiers with) {
   const bool adds = with.shift || with.control;
-  if (mode_ == Selection::single || (mode_ == Selection::extended && !adds)) {
+  const bool selects_only_it = mode_ == Selection::single || (mode_ == Selection::extended && !adds);
+  if (selects_only_it) {
     set_current(index);
     return;
   }
+  // With Shift, all from the anchor on are selected.
   if (mode_ == Selection::extended && with.shift) {
     if (anchor_ < 0) anchor_ = index;
     if (!with.control) select_all(false);
@@ -393,6 +418,7 @@ void ListBox::go_to(int32_t index, Modifiers with) {
   invalidate(client());
 }
 
+// By the mouse or the space bar. Where a press switches one item, it does so after going there.
 void ListBox::press(int32_t index, Modifiers with) {
   type_ahead_.end();
   go_to(index, with);
@@ -418,7 +444,7 @@ bool ListBox::on_key(Key key) {
     const int32_t target = key_target(key, current_);
     if (target < 0) return false;
     type_ahead_.end();
-    if (target == current_ && selected(target)) {
+    if (target == current_ && selected(target)) {  // nothing to tell
       reveal(target);
       return true;
     }
@@ -441,10 +467,12 @@ void ListBox::follow(Point at) {
   pressed_ = at;
   const int32_t page = scroll(Axis::vertical).page;
   const int32_t row = at.y < 0 ? -1 : std::min(at.y / row_height(), page);
-  const int32_t index = std::min(std::max(top() + row, 0), count() - 1);
-  if (row < 0 || row == page) start_timer(drag_timer, drag_interval);
+  const bool outside = row < 0 || row == page;
+  if (outside) start_timer(drag_timer, drag_interval);
   else stop_timer(drag_timer);
-  if (index >= 0 && index != current_ && mode_ != Selection::multiple) go_to(index, {.shift = true});
+  const int32_t index = std::min(std::max(top() + row, 0), count() - 1);
+  if (index < 0 || index == current_ || mode_ == Selection::multiple) return;
+  go_to(index, {.shift = true});
 }
 
 void ListBox::finish_press() {

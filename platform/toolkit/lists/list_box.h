@@ -10,6 +10,7 @@
 
 namespace kx::ui {
 
+// Filled and read by its owner; a person selects. Drop-down lists are made of one, too.
 class ListBox : public Widget {
  public:
   enum Code { selection_changed = 1, double_clicked, selection_cancelled };  // in WM_COMMAND

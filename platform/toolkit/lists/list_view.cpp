@@ -37,22 +37,24 @@ bool set_column_text(std::u16string& label, int32_t column, std::u16string_view 
 
 namespace {
 
-constexpr uint16_t unchecked = 0x1000;
+constexpr uint16_t unchecked = 0x1000;  // the state picture of an empty check box
 
+// The label from the order's column on.
 std::u16string_view sort_key(const ListView::Item& item, ListView::Order order) {
-  return std::u16string_view(item.label).substr(std::min(column_start(item.label, order.column), item.label.size()));
+  const std::u16string_view label = item.label;
+  return label.substr(std::min(column_start(label, order.column), label.size()));
 }
 
 bool comes_after(std::u16string_view a, std::u16string_view b, ListView::Order order) {
   return order.descending ? compare_names(a, b) < 0 : compare_names(a, b) > 0;
 }
 
-// Stable, and safe also when the answers contradict each other.
+// A merge sort: stable, and safe also when the answers contradict each other. Each round joins sorted runs in pairs.
 std::vector<int32_t> sorted_indexes(int32_t count, const std::function<bool(int32_t, int32_t)>& comes_after) {
   std::vector<int32_t> from(size_t(count), 0);
   std::vector<int32_t> to = from;
   std::iota(from.begin(), from.end(), 0);
-  for (int32_t run = 1; run < count; run *= 2, from.swap(to))
+  for (int32_t run = 1; run < count; run *= 2) {
     for (int32_t start = 0; start < count; start += 2 * run) {
       const int32_t middle = std::min(start + run, count);
       const int32_t end = std::min(middle + run, count);
@@ -65,6 +67,8 @@ std::vector<int32_t> sorted_indexes(int32_t count, const std::function<bool(int3
         ++next;
       }
     }
+    from.swap(to);
+  }
   return from;
 }
 
@@ -87,17 +91,18 @@ int32_t ListView::tell(Code code, int32_t item, int32_t column) {
 
 void ListView::set_options(const Options& wanted) {
   const Options old = std::exchange(options_, wanted);
-  if (old.check_boxes != wanted.check_boxes)
-    items_.each([&](const Ref<Item>& it) {
-      it->state = uint16_t((it->state & ~state_picture) | (wanted.check_boxes ? unchecked : 0));
-    });
-  if (old.view != wanted.view) offset_ = {};
-  if (old.view != wanted.view || wanted.auto_arrange) arrange();
+  const bool other_view = old.view != wanted.view;
+  if (old.check_boxes != wanted.check_boxes) {
+    const uint16_t mark = wanted.check_boxes ? unchecked : 0;
+    items_.each([mark](const Ref<Item>& it) { it->state = uint16_t((it->state & ~state_picture) | mark); });
+  }
+  if (other_view) offset_ = {};
+  if (other_view || wanted.auto_arrange) arrange();
   for (const Axis axis : {Axis::horizontal, Axis::vertical})
     set_bar(axis, wanted.scrolls ? Bar::when_needed : Bar::never);
   restyled();
-  if (old.view != wanted.view) reveal(focus_);
-  if (old.view != wanted.view || !wanted.edits_labels) end_edit(false);
+  if (other_view) reveal(focus_);
+  if (other_view || !wanted.edits_labels) end_edit(false);
   if (!options_.selects_several && selected_ > 1) {
     const bool keeps_focus_item = has(focus_) && item(focus_).state & selected;
     const int32_t kept = keeps_focus_item ? focus_ : next(-1, selected);
@@ -120,6 +125,7 @@ bool ListView::set_overlay(int32_t number, int32_t picture) {
 
 // ---- Items
 
+// Where an item is now, or -1. The guess is where it was.
 int32_t ListView::index_of(const Item* wanted, int32_t guess) const {
   if (has(guess) && items_[guess].get() == wanted) return guess;
   return items_.find(0, [=](const Ref<Item>& it) { return it.get() == wanted; });
@@ -127,6 +133,8 @@ int32_t ListView::index_of(const Item* wanted, int32_t guess) const {
 
 int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, const std::function<void()>& then) {
   if (index < 0 || ended()) return -1;
+
+  // Focus and selection come at the end, as changes that are told.
   const auto added = std::make_shared<Item>(std::move(given));
   const uint16_t wanted = added->state & (has_focus | selected);
   added->state -= wanted;
@@ -134,6 +142,7 @@ int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, 
   const auto texts = size_t(std::ranges::count(added->label, u'\t')) + 1;
   if (texts < columns_.size()) added->label.append(columns_.size() - texts, u'\t');
 
+  // Its place among the others.
   if (order && order != order_) sort(*order);
   order_ = order;
   if (order) {
@@ -152,7 +161,8 @@ int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, 
     move_item(index, place);
   }
   set_ranges();
-  if (placed_ || grid_cell(index).moved(shift()).y < client().height) invalidate(body());
+  const bool in_sight = placed_ || grid_cell(index).moved(shift()).y < client().height;
+  if (in_sight) invalidate(body());
 
   tell(inserted, index);
   if (wanted) {
@@ -176,7 +186,7 @@ bool ListView::remove(int32_t index) {
   if (index < 0) return true;
   items_.remove(index);
   ++revision_;
-  selected_ -= bool(gone->state & selected);
+  if (gone->state & selected) --selected_;
   for (int32_t* known : {&focus_, &anchor_, &hot_}) *known = after_removal(*known, index);
   set_ranges();
   invalidate(body());
@@ -188,8 +198,12 @@ void ListView::clear() {
   end_edit(false);
   if (!clearing_) {
     clearing_ = true;
-    if (!tell(deleting_all))
-      for (int32_t index = count() - 1; index >= 0; index = std::min(index, count()) - 1) remove(index);
+    const bool tells_each = !tell(deleting_all);
+    int32_t index = count() - 1;
+    while (tells_each && index >= 0) {
+      remove(index);
+      index = std::min(index, count()) - 1;  // a script may have removed more
+    }
     clearing_ = false;
   }
   forget_items();
@@ -222,19 +236,24 @@ void ListView::relabelled(int32_t index) {
 }
 
 bool ListView::set_text(int32_t index, int32_t column, std::u16string_view text) {
-  if (!has(index) || !set_column_text(items_[index]->label, column, text)) return false;
-  relabelled(index);
-  return true;
+  if (!has(index)) return false;
+  const bool has_column = set_column_text(items_[index]->label, column, text);
+  if (has_column) relabelled(index);
+  return has_column;
 }
 
 void ListView::Item::set_picture(int32_t column, int16_t number) {
-  if (column == 0) picture = number;
-  else if (number || size_t(column) <= more_pictures.size()) {
-    more_pictures.resize(std::max(more_pictures.size(), size_t(column)));
-    more_pictures[size_t(column) - 1] = number;
+  if (column == 0) {
+    picture = number;
+    return;
   }
+  const auto needed = size_t(column);
+  if (!number && needed > more_pictures.size()) return;  // there is none already
+  more_pictures.resize(std::max(more_pictures.size(), needed));
+  more_pictures[needed - 1] = number;
 }
 
+// Only what differs is told: new texts or pictures, or else states.
 bool ListView::replace(int32_t index, Item given) {
   if (!has(index)) return false;
   if (options_.check_boxes && !(given.state & state_picture)) given.state |= unchecked;
@@ -251,7 +270,8 @@ bool ListView::replace(int32_t index, Item given) {
 
 int32_t ListView::find(std::u16string_view text, int32_t after, bool partly, bool round) const {
   const auto fits = [&](const Ref<Item>& it) {
-    return partly ? begins_with(column_text(it->label, 0), text) : same_letters(column_text(it->label, 0), text);
+    const std::u16string_view label = column_text(it->label, 0);
+    return partly ? begins_with(label, text) : same_letters(label, text);
   };
   const int32_t found = items_.find(after + 1, fits);
   if (found >= 0 || !round || after < 0) return found;
@@ -261,17 +281,17 @@ int32_t ListView::find(std::u16string_view text, int32_t after, bool partly, boo
 int32_t ListView::next(int32_t after, uint16_t states, std::optional<look::Direction> direction) const {
   const auto fits = [=](const Ref<Item>& it) { return (it->state & states) == states; };
   if (direction && after != -1) {
-    do after = neighbour(after, *direction);
-    while (after >= 0 && !fits(items_[after]));
-    return after;
+    int32_t index = neighbour(after, *direction);
+    while (index >= 0 && !fits(items_[index])) index = neighbour(index, *direction);
+    return index;
   }
   if (states & selected && !selected_) return -1;
   // The search is short where only the item with the focus can be meant.
-  const bool only_focus = selected_ == 1 && has(focus_) && item(focus_).state & selected;
-  if (states & has_focus || (states & selected && only_focus)) {
+  const bool focus_alone_selected = selected_ == 1 && has(focus_) && item(focus_).state & selected;
+  const bool only_focus = states & has_focus || (states & selected && focus_alone_selected);
+  if (only_focus) {
     if (focus_ <= after || !has(focus_)) return -1;
-    if (fits(items_[focus_])) return focus_;
-    return -1;
+    return fits(items_[focus_]) ? focus_ : -1;
   }
   return items_.find(after + 1, fits);
 }
@@ -309,7 +329,9 @@ void ListView::sort(const std::function<bool(int32_t, int32_t)>& comes_after) {
 
 // ---- States
 
-// The items that lose the focus or the only selection are told of first.
+// All changes of an item come here: its states within the mask, and perhaps its contents. First it is asked whether the
+// change may be. Then the items that lose the focus or the only selection are told of, and at last this one. False: the
+// change was refused, or the item has gone.
 bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::function<void(Item&)>& contents) {
   if (!has(index)) return false;
   const Ref<Item> it = items_[index];
@@ -326,15 +348,18 @@ bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::f
   notice.column = contents ? 0 : -1;
   notice.old_state = it->state;
   notice.new_state = wanted();
-  if (notify(notice) || lost()) return false;
+  const bool refused = notify(notice);
+  if (refused || lost()) return false;
 
   const bool sole = !options_.selects_several && gains(selected);
-  if (gains(has_focus) && has(focus_)) set_state(focus_, has_focus | (sole ? selected : 0), 0);
+  const uint16_t lost_by_other = sole ? has_focus | selected : has_focus;
+  if (gains(has_focus) && has(focus_)) set_state(focus_, lost_by_other, 0);
   if (sole) deselect(-1, -1);
   if (lost()) return false;
   const bool other_stays = sole && selected_ > 0 && !(it->state & selected);
   if (other_stays) return false;
 
+  // Scripts may have changed the states meanwhile.
   notice.old_state = it->state;
   notice.new_state = wanted();
   if (gains(has_focus)) {
@@ -346,7 +371,8 @@ bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::f
   } else if (focus_ == index && !(wanted() & has_focus)) {
     focus_ = -1;
   }
-  selected_ += bool(wanted() & selected) - bool(it->state & selected);
+  if (gains(selected)) ++selected_;
+  if (it->state & ~wanted() & selected) --selected_;
   it->state = wanted();
   if (contents) {
     contents(*it);
@@ -374,6 +400,7 @@ void ListView::select_only(int32_t index) {
 
 // ---- Columns
 
+// Whatever was known of the order and of a press on the header is about other columns.
 void ListView::columns_changed() {
   order_.reset();
   press_ = {};
@@ -396,10 +423,12 @@ int32_t ListView::insert_column(int32_t index, Column column) {
   columns_.insert(columns_.begin() + index, std::move(column));
   for (int32_t& shown : shown_order_) shown = after_insertion(shown, index);
   shown_order_.insert(shown_order_.begin() + index, index);
+  // Every label gets an empty text there, and the pictures behind it move on.
   items_.each([=](const Ref<Item>& it) {
     const size_t start = column_start(it->label, index);
+    const bool ends_before = start == it->label.npos && column_start(it->label, index - 1) != it->label.npos;
     if (start != it->label.npos) it->label.insert(start, 1, u'\t');
-    else if (column_start(it->label, index - 1) != it->label.npos) it->label += u'\t';
+    else if (ends_before) it->label += u'\t';
     const auto at = size_t(std::max(index - 1, 0));
     if (at < it->more_pictures.size()) it->more_pictures.insert(it->more_pictures.begin() + ptrdiff_t(at), 0);
   });

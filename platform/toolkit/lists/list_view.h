@@ -19,6 +19,7 @@ size_t column_start(std::u16string_view label, int32_t column);                 
 std::u16string_view column_text(std::u16string_view label, int32_t column);        // empty then
 bool set_column_text(std::u16string& label, int32_t column, std::u16string_view);  // false then
 
+// The control behind both pictures and reports. What a person does and what a program changes go the same ways.
 class ListView : public Widget {
  public:
   // In WM_NOTIFY, with the notice's `item` unless it says otherwise. "?": an answer that isn't 0 refuses.
@@ -181,6 +182,7 @@ class ListView : public Widget {
     Rect label;
     Rect text;  // what the label's text covers
   };
+  // What a button that is down is doing. The band is the rectangle that a person draws around items.
   struct Press {
     enum Kind : uint8_t { none, item, band, header, header_edge, header_drag } kind = none;
     Mouse::Button button = Mouse::none;

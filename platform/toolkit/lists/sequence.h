@@ -21,7 +21,9 @@ class Sequence {
   T& operator[](int32_t index) { return const_cast<T&>(static_cast<const Sequence&>(*this)[index]); }
 
   void insert(int32_t index, T item) {
-    if (runs_.empty() || (index == size_ && runs_.back().size() >= longest)) {
+    const bool at_end = index == size_;
+    // A list that is filled from the front gets full runs, not halves.
+    if (runs_.empty() || (at_end && runs_.back().size() >= longest)) {
       runs_.emplace_back();
       starts_.push_back(size_);
     }
@@ -63,9 +65,14 @@ class Sequence {
   template <class Test>
   int32_t find(int32_t start, const Test& fits) const {
     if (!has(start)) return -1;
-    for (size_t run = run_of(start); run < runs_.size(); ++run)
-      for (size_t i = size_t(start - starts_[run]); i < runs_[run].size(); ++i, ++start)
-        if (fits(runs_[run][i])) return start;
+    int32_t index = start;
+    for (size_t run = run_of(start); run < runs_.size(); ++run) {
+      const std::vector<T>& items = runs_[run];
+      for (size_t i = size_t(index - starts_[run]); i < items.size(); ++i) {
+        if (fits(items[i])) return index;
+        ++index;
+      }
+    }
     return -1;
   }
 
@@ -75,7 +82,8 @@ class Sequence {
     const auto before = [&](const T& item) { return !comes_after(item); };
     const auto run = std::ranges::partition_point(runs_, [&](const std::vector<T>& r) { return before(r.back()); });
     if (run == runs_.end()) return size_;
-    return starts_[size_t(run - runs_.begin())] + int32_t(std::ranges::partition_point(*run, before) - run->begin());
+    const auto in_run = std::ranges::partition_point(*run, before) - run->begin();
+    return starts_[size_t(run - runs_.begin())] + int32_t(in_run);
   }
 
  private:
@@ -83,6 +91,7 @@ class Sequence {
 
   size_t run_of(int32_t index) const { return size_t(std::ranges::upper_bound(starts_, index) - starts_.begin()) - 1; }
 
+  // After items have come into a run or left it.
   void shift(size_t run, int32_t by) {
     for (int32_t& start : std::span(starts_).subspan(run + 1)) start += by;
     size_ += by;

@@ -8,9 +8,11 @@ namespace kx::ui {
 namespace {
 
 enum Timer : uint32_t { edit_timer = 1, hover_timer, band_timer };
+// In milliseconds
 constexpr uint32_t edit_delay = 500;  // in which a second click may still come
 constexpr uint32_t hover_time = 400;
 constexpr uint32_t band_interval = 50;
+// In pixels
 constexpr int32_t drag_reach = 4;
 constexpr int32_t edge_reach = 4;
 constexpr int32_t widest_column = 7000;
@@ -43,9 +45,10 @@ bool ListView::edit_label(int32_t index) {
   set_state(index, has_focus, has_focus);
   // Scripts hear of both the focus and the editing, and may move or remove the item.
   index = index_of(it.get(), index);
-  if (index < 0 || tell(edit_begins, index)) return false;
+  if (index < 0) return false;
+  const bool refused = tell(edit_begins, index);
   index = index_of(it.get(), index);
-  if (index < 0 || editor_) return false;
+  if (refused || index < 0 || editor_) return false;
   if (!showing() || !usable()) return false;
   reveal(index);
   const auto edit = std::make_shared<LabelEdit>();
@@ -68,6 +71,7 @@ bool ListView::edit_label(int32_t index) {
   return true;
 }
 
+// The new text is told first, and may be refused.
 void ListView::end_edit(bool accept) {
   const Ref<Edit> edit = std::exchange(editor_, nullptr);
   if (!edit) return;
@@ -82,7 +86,8 @@ void ListView::end_edit(bool accept) {
   invalidate(client());
   notice.item = index_of(it.get(), focus_);
   if (notice.item < 0) return;
-  if (!notify(notice) && accept) set_text(index_of(it.get(), notice.item), 0, *notice.text);
+  const bool refused = notify(notice);
+  if (accept && !refused) set_text(index_of(it.get(), notice.item), 0, *notice.text);
 }
 
 // ---- Keys
@@ -110,9 +115,10 @@ void ListView::go_to(int32_t index, Modifiers with) {
 int32_t ListView::key_target(Key key) const {
   using enum look::Direction;
   if (key.with.alt || !count()) return -1;
+  const bool by_columns = options_.view == View::list;
   const auto step = [&](look::Direction to) {
     if (!has(focus_)) return 0;
-    if (options_.view == View::list && (to == up || to == down)) {  // a list goes on in the next column
+    if (by_columns && (to == up || to == down)) {  // a list goes on in the next column
       const int32_t along = to == down ? focus_ + 1 : focus_ - 1;
       if (has(along)) return along;
       return focus_;
@@ -120,14 +126,14 @@ int32_t ListView::key_target(Key key) const {
     const int32_t next = neighbour(focus_, to);
     if (next >= 0) return next;
     // The last line may be too short to have a neighbour there: then its last item is next.
-    const look::Direction to_next_line = options_.view == View::list ? right : down;
+    const look::Direction to_next_line = by_columns ? right : down;
     if (placed_ || to != to_next_line) return focus_;
     const bool line_follows = focus_ / per_line() < (count() - 1) / per_line();
     if (line_follows) return count() - 1;
     return focus_;
   };
-  const int32_t lines =
-      options_.view == View::list ? client().width / cell_size().width : body().height / cell_size().height;
+  int32_t lines = body().height / cell_size().height;
+  if (by_columns) lines = client().width / cell_size().width;
   const int32_t page = std::max(lines - 1, 1) * per_line();
   switch (key.code) {
     case key_up: return step(up);
@@ -157,13 +163,20 @@ bool ListView::on_key(Key key) {
   if (options_.view == View::report && sideways) {
     const ScrollCode way = key.code == key_left ? ScrollCode::line_back : ScrollCode::line_on;
     send_scroll(*this, Axis::horizontal, {way, 0});
-  } else if (const int32_t target = key_target(key); target >= 0) {
+    return true;
+  }
+  const int32_t target = key_target(key);
+  if (target >= 0) {
     type_ahead_.end();
     go_to(target, key.with);
-  } else if (key.code == key_enter) {
+    return true;
+  }
+  if (key.code == key_enter) {
     tell(entered);
     if (has(focus_)) tell(activated, focus_);
-  } else if (key.code == key_space && has_current && !type_ahead_.under_way()) {
+    return true;
+  }
+  if (key.code == key_space && has_current && !type_ahead_.under_way()) {
     if (key.with.control) {
       anchor_ = focus_;
       set_state(focus_, selected, item(focus_).state ^ selected);
@@ -172,15 +185,15 @@ bool ListView::on_key(Key key) {
     } else {
       go_to(focus_, key.with);
     }
-  } else if (key == Key{key_f2}) {
-    return edit_label(focus_);
-  } else if (key == Key{'A', {.control = true}} && options_.selects_several) {
+    return true;
+  }
+  if (key == Key{key_f2}) return edit_label(focus_);
+  if (key == Key{'A', {.control = true}} && options_.selects_several) {
     const int32_t end = count();
     for (int32_t i = 0; i < end; ++i) set_state(i, selected, selected);
-  } else {
-    return false;
+    return true;
   }
-  return true;
+  return false;
 }
 
 void ListView::on_character(char16_t c) {
@@ -192,6 +205,7 @@ void ListView::on_character(char16_t c) {
 
 // ---- The mouse
 
+// The item or the column's title that the pointer is over.
 void ListView::set_hot(int32_t index, int32_t column) {
   if (column != hot_column_) {
     hot_column_ = column;
@@ -214,6 +228,7 @@ int32_t ListView::edge_at(Point p) const {
   return found;
 }
 
+// On a title, which can be clicked or dragged, or on an edge, by which the column gets wider.
 void ListView::press_header(const Mouse& mouse) {
   const int32_t edge = edge_at(mouse.at);
   const int32_t column = edge >= 0 ? edge : column_at(seen(mouse.at).x);
@@ -234,6 +249,8 @@ void ListView::press_header(const Mouse& mouse) {
   invalidate(client().cut_top(header_height()));
 }
 
+// On an item, whose selection may change at once or only with the release, on its check box, or on nothing, where a
+// band begins.
 void ListView::press_body(const Mouse& mouse) {
   const bool left = mouse.button == Mouse::left;
   const bool several = options_.selects_several;
@@ -262,7 +279,8 @@ void ListView::press_body(const Mouse& mouse) {
     set_state(index, has_focus, has_focus);
   } else if (mouse.with.control && !mouse.with.shift) {
     anchor_ = index;
-    set_state(index, has_focus | selected, was_selected ? has_focus : has_focus | selected);
+    const uint16_t switched = was_selected ? has_focus : has_focus | selected;
+    set_state(index, has_focus | selected, switched);
   } else {
     go_to(index, mouse.with);
   }
@@ -281,10 +299,12 @@ void ListView::stretch_band() {
     Rect mark = options_.view == View::report ? parts.cell : parts.text.united(parts.picture);
     mark = mark.moved(Point() - shift());
     const bool covered = mark.intersects(band);
-    if (covered != mark.intersects(before)) set_state(index, selected, covered ? selected : 0);
+    const bool was_covered = mark.intersects(before);
+    if (covered != was_covered) set_state(index, selected, covered ? selected : 0);
   }
 }
 
+// The mouse moves while its button is down. An item that is pulled away is for the parent to drag.
 void ListView::drag(Point at) {
   press_.now = at;
   const Point way = at - press_.at;
@@ -334,6 +354,8 @@ void ListView::release(const Press& press, Point at) {
     tell(right_clicked, item_at(at));
     return;
   }
+
+  // A click on an item. One that was the only selected item already may begin to be renamed.
   if (press.narrows && has(press.index)) select_only(press.index);
   const bool activates = options_.one_click || (options_.two_clicks && press.was_chosen);
   const bool may_edit = options_.edits_labels && press.was_chosen && !activates;
@@ -368,6 +390,7 @@ void ListView::on_timer(uint32_t id) {
   if (id == edit_timer && focused()) edit_label(focus_);
   if (id == hover_timer && has(hot_) && !editor_ && press_.kind == Press::none) select_only(hot_);
   if (id != band_timer || press_.kind != Press::band) return;
+  // Outside the list, the band goes on growing.
   const auto follow = [&](Axis axis, int32_t at, int32_t from, int32_t to) {
     if (at >= from && at < to) return;
     const int32_t way = at < from ? -1 : 1;

@@ -8,6 +8,7 @@
 namespace kx::ui {
 namespace {
 
+// In pixels
 constexpr int32_t around_items = 4;
 constexpr int32_t label_padding = 3;
 constexpr int32_t widest_label = 300;
@@ -68,6 +69,7 @@ Size ListView::state_room() const {
   return pictures_[states].room();
 }
 
+// Large icons stand over their labels; in all other views the label is beside the picture.
 Size ListView::cell_size() const {
   const Size picture = pictures().room();
   const Size state = state_room();
@@ -103,6 +105,7 @@ Rect ListView::cell_of(int32_t index) const {
   return grid_cell(index);
 }
 
+// Where the state picture, the picture and the label of an item lie, as if it were read from the left.
 ListView::Parts ListView::parts_of(int32_t index) const {
   const Size picture = pictures().room();
   const Size state = state_room();
@@ -116,8 +119,9 @@ ListView::Parts ListView::parts_of(int32_t index) const {
     parts.state = {parts.picture.x - state.width - 1, top.bottom() - state.height, state.width, state.height};
     parts.label = rest.inset(1, around_items / 2);
     const bool wraps = options_.wraps_labels && text_width > parts.label.width;
+    const int32_t lines = wraps ? 2 : 1;
     parts.text = parts.label.middle(std::min(text_width, parts.label.width), parts.label.height);
-    parts.text.height = (wraps ? 2 : 1) * line_height_ + 2;
+    parts.text.height = lines * line_height_ + 2;
     return parts;
   }
   if (options_.view == View::report) {
@@ -126,11 +130,13 @@ ListView::Parts ListView::parts_of(int32_t index) const {
   }
   rest.cut_left(label_padding);
   if (state.width) parts.state = rest.cut_left(state.width + 2).middle(state.width, state.height);
-  parts.picture = rest.cut_left(picture.width ? picture.width + 2 : 0).middle(picture.width, picture.height);
+  const int32_t picture_room = picture.width ? picture.width + 2 : 0;
+  parts.picture = rest.cut_left(picture_room).middle(picture.width, picture.height);
   parts.label = rest;
   parts.text = rest;
   const bool has_columns = options_.view == View::report && !columns_.empty();
-  if (!has_columns || columns_[0].align == draw::Align::left) parts.text.width = std::min(text_width, rest.width);
+  const bool begins_at_left = !has_columns || columns_[0].align == draw::Align::left;
+  if (begins_at_left) parts.text.width = std::min(text_width, rest.width);
   return parts;
 }
 
@@ -147,6 +153,7 @@ std::vector<int32_t> ListView::cells_in(Rect area) const {
     });
     return found;
   }
+  // Only the lines that the area touches are looked at.
   const bool by_columns = options_.view == View::list;
   const int32_t step = by_columns ? cell.width : cell.height;
   const int32_t line = per_line();
@@ -184,8 +191,10 @@ int32_t ListView::neighbour(int32_t index, look::Direction to) const {
   const int32_t sign = onwards ? 1 : -1;
   if (!placed_) {
     const int32_t line = per_line();
-    const bool along = sideways == (options_.view != View::list);
-    const int32_t target = index + sign * (along ? 1 : line);
+    const bool lines_lie = options_.view != View::list;  // there they stand
+    const bool along = sideways == lines_lie;
+    const int32_t step = along ? 1 : line;
+    const int32_t target = index + sign * step;
     if (!has(target)) return -1;
     const bool same_line = target / line == index / line;
     if (along && !same_line) return -1;
@@ -216,6 +225,7 @@ Point ListView::place_of(int32_t index) const {
   return shows_icons() ? place : place + shift();
 }
 
+// The first icon that is moved gives all of them places of their own, since the rows no longer tell where they are.
 void ListView::move_item(int32_t index, Point to) {
   if (!has(index) || !shows_icons() || options_.auto_arrange) return;
   if (!placed_ && to == place_of(index)) return;
@@ -223,7 +233,7 @@ void ListView::move_item(int32_t index, Point to) {
     it.place = {std::clamp(at.x, 0, farthest_place), std::clamp(at.y, 0, 100 * farthest_place)};
     placed_extent_ = {std::max(placed_extent_.width, it.place.x), std::max(placed_extent_.height, it.place.y)};
   };
-  if (!placed_) {  // from now on, all have places of their own
+  if (!placed_) {
     placed_ = true;
     next_slot_ = 0;
     items_.each([&](const Ref<Item>& it) {
@@ -237,8 +247,9 @@ void ListView::move_item(int32_t index, Point to) {
 }
 
 void ListView::move_selected(Point by) {
+  if (!shows_icons()) return;
   if (right_to_left()) by.x = -by.x;
-  for (int32_t i = next(-1, selected); i >= 0 && shows_icons(); i = next(i, selected)) move_item(i, place_of(i) + by);
+  for (int32_t i = next(-1, selected); i >= 0; i = next(i, selected)) move_item(i, place_of(i) + by);
 }
 
 // Icons go back into rows, by their indexes.
@@ -274,8 +285,11 @@ void ListView::set_ranges() {
     if (!options_.scrolls) return Size();
     if (placed_) return Size{placed_extent_.width + cell.width, placed_extent_.height + cell.height};
     const int32_t lines = (count() + per_line() - 1) / per_line();
-    if (options_.view == View::list) return Size{lines * cell.width, 0};
-    return Size{options_.view == View::report ? cell.width : 0, lines * cell.height};
+    switch (options_.view) {
+      case View::list: return Size{lines * cell.width, 0};
+      case View::report: return Size{cell.width, lines * cell.height};
+      default: return Size{0, lines * cell.height};
+    }
   };
   const int32_t unit = options_.view == View::report ? cell_size().height : 1;
   const int32_t total = extent().height / unit;
@@ -300,7 +314,8 @@ void ListView::restyled() {
 }
 
 void ListView::on_scroll(Axis axis, int32_t position) {
-  if (axis == Axis::vertical) offset_.y = position * (options_.view == View::report ? cell_size().height : 1);
+  const int32_t unit = options_.view == View::report ? cell_size().height : 1;
+  if (axis == Axis::vertical) offset_.y = position * unit;
   else offset_.x = scroll(axis).from_start(position, right_to_left());
   hot_ = -1;
   if (editor_) place_editor();
@@ -311,6 +326,7 @@ bool ListView::on_wheel(Axis axis, const Mouse& mouse) {
   return Widget::on_wheel(options_.view == View::list ? Axis::horizontal : axis, mouse);
 }
 
+// Scrolls as little as is needed, in a report only up and down.
 void ListView::reveal(int32_t index) {
   if (!has(index)) return;
   const Rect cell = cell_of(index);

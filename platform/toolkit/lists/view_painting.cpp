@@ -3,16 +3,21 @@
 
 namespace kx::ui {
 
+// Columns are aligned as they are seen from where their lines begin.
 draw::Label ListView::label_style(draw::Align align) const {
   using enum draw::Align;
-  if (right_to_left() && align != center) align = align == left ? right : left;
-  return {.align = align, .ellipsis = true, .right_to_left = options_.text_right_to_left};
+  draw::Align seen_align = align;
+  if (right_to_left() && align == left) seen_align = right;
+  if (right_to_left() && align == right) seen_align = left;
+  return {.align = seen_align, .ellipsis = true, .right_to_left = options_.text_right_to_left};
 }
 
+// Items that a click activates can be underlined like links.
 Font ListView::font_of(int32_t index) const {
   Font own = font();
   if (!options_.one_click && !options_.two_clicks) return own;
-  own.underline |= index == hot_ ? options_.underlines_hot : options_.underlines_cold;
+  const bool underlined = index == hot_ ? options_.underlines_hot : options_.underlines_cold;
+  if (underlined) own.underline = true;
   return own;
 }
 
@@ -36,22 +41,35 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   const Parts parts = parts_of(index);
   const bool report = options_.view == View::report;
   const bool active = focused() || editor_;
-  const bool marked = it.state & selected && (active || !options_.hides_selection);
+  const bool shows_selection = active || !options_.hides_selection;
   const bool target = it.state & drop_target;
-  const unsigned state = look::when(marked || target, look::on) | look::when(active || target, look::focused) |
-                         look::when(index == hot_, look::hot) | look::when(!enabled(), look::disabled);
+  const bool marked = target || (it.state & selected && shows_selection);
+  unsigned state = look::normal;
+  if (marked) state |= look::on;
+  if (active || target) state |= look::focused;
+  if (index == hot_) state |= look::hot;
+  if (!enabled()) state |= look::disabled;
+
+  // Labels may have a ground of their own.
+  Color usual = text_color();
+  if (text_back_.alpha && enabled()) {
+    canvas.fill(seen(parts.text), text_back_);
+    usual = look::readable(text_color(), text_back_);
+  }
+
+  // The mark of a selected item covers its label or the whole row.
   const bool whole = report && options_.full_rows;
   const Rect mark = seen(whole ? parts.cell : parts.text);
-  const bool has_pictures = !parts.picture.empty() || !parts.state.empty();
   const bool edited = editor_ && edited_.lock().get() == &it;
-  if (text_back_.alpha && enabled()) canvas.fill(seen(parts.text), text_back_);
-  const bool on_own_ground = text_back_.alpha && enabled();
-  const Color usual = on_own_ground ? look::readable(text_color(), text_back_) : text_color();
-  const unsigned mark_state = edited && !whole ? 0 : state;  // the edit covers the mark of a label
+  const bool covered_by_edit = edited && !whole;
+  const unsigned mark_state = covered_by_edit ? look::normal : state;
   const Color ink = look::row(canvas, mark, mark_state, ground(), usual, whole ? 0 : 2);
-  const bool dark = whole && state & look::on && state & look::focused;
+  const bool dark = whole && marked && state & look::focused;
+  const bool has_pictures = !parts.picture.empty() || !parts.state.empty();
   if (dark && has_pictures) lighten(canvas, parts.picture.united(parts.state), parts.cell);
-  if (index == focus_ && focused() && !(state & look::on)) look::focus_ring(canvas, mark);
+  if (index == focus_ && focused() && !marked) look::focus_ring(canvas, mark);
+
+  // Pictures and label, which in a report are the first column, and then the other columns.
   {
     const Rect first = report ? header_bounds(0) : parts.cell;
     const Canvas::Clipped clipped(canvas, seen({first.x, parts.cell.y, first.width, parts.cell.height}));
@@ -93,18 +111,23 @@ void ListView::paint_pictures(Canvas& canvas, const Item& it, const Parts& parts
   const int32_t state = it.state >> 12;
   if (options_.check_boxes) {
     const Rect mark = seen(parts.state).middle(look::mark_size, look::mark_size);
-    const unsigned checked = look::when(state == 2, look::on);
-    look::check_mark(canvas, mark, checked | look::when(!enabled(), look::disabled));
+    unsigned mark_state = look::normal;
+    if (state == 2) mark_state |= look::on;
+    if (!enabled()) mark_state |= look::disabled;
+    look::check_mark(canvas, mark, mark_state);
   } else if (const draw::Image* image = pictures_[states].at(state)) {
     canvas.image(*image, seen(parts.state), 0, !enabled());
   }
-  for (const int32_t number : {it.picture, overlays_[(it.state & overlay) >> 8]})
-    if (const draw::Image* image = pictures().at(number)) {
-      if (it.state & cut) canvas.faded_image(*image, seen(parts.picture), .4);
-      else canvas.image(*image, seen(parts.picture), 0, !enabled());
-    }
+  const int16_t overlaid = overlays_[(it.state & overlay) >> 8];
+  for (const int32_t number : {it.picture, overlaid}) {
+    const draw::Image* const image = pictures().at(number);
+    if (!image) continue;
+    if (it.state & cut) canvas.faded_image(*image, seen(parts.picture), .4);
+    else canvas.image(*image, seen(parts.picture), 0, !enabled());
+  }
 }
 
+// Beside the picture in one line, or below a large icon in up to two.
 void ListView::paint_label(Canvas& canvas, int32_t index, const Parts& parts, Color ink) const {
   std::u16string_view text = column_text(item(index).label, 0);
   if (item(index).state & cut) ink = ink.faded(.6);
@@ -120,9 +143,9 @@ void ListView::paint_label(Canvas& canvas, int32_t index, const Parts& parts, Co
   if (room.height > line_height_) {  // the second line has the rest, cut short
     const draw::TextLayout layout(text.substr(0, 256), font(), {.wrap_width = room.width});
     const size_t end = layout.lines().size() > 1 ? layout.lines()[1].start : text.size();
-    const std::u16string_view first = text.substr(0, end);
-    canvas.label(first.substr(0, first.find_last_not_of(u' ') + 1), seen(room.cut_top(line_height_)), font_of(index),
-                 ink, style);
+    std::u16string_view first = text.substr(0, end);
+    first = first.substr(0, first.find_last_not_of(u' ') + 1);
+    canvas.label(first, seen(room.cut_top(line_height_)), font_of(index), ink, style);
     text.remove_prefix(end);
   }
   canvas.label(text, seen(room), font_of(index), ink, style);
@@ -139,19 +162,23 @@ void ListView::paint_grid(Canvas& canvas) const {
 
 void ListView::paint_header(Canvas& canvas) const {
   constexpr int32_t narrowest_with_arrow = 48;
-  const unsigned usable = look::when(!enabled(), look::disabled);
-  look::header(canvas, {-1, 0, client().width + 2, header_height()}, {}, {}, font(), usable);
-  for (const int32_t column : shown_order_) {
-    const bool held = press_.index == column && (press_.kind == Press::header || press_.kind == Press::header_drag);
-    unsigned state = usable;
-    if (options_.header_buttons && held) state |= look::pressed;
-    else if (options_.header_buttons && column == hot_column_) state |= look::hot;
+  const unsigned usual = enabled() ? look::normal : look::disabled;
+  look::header(canvas, {-1, 0, client().width + 2, header_height()}, {}, {}, font(), usual);
+  const bool title_held = press_.kind == Press::header || press_.kind == Press::header_drag;
+  for (const int32_t number : shown_order_) {
+    const Column& column = columns_[number];
+    const Rect place = seen(header_bounds(number));
+    if (!canvas.shows(place)) continue;
+    unsigned state = usual;
+    if (options_.header_buttons) {
+      if (title_held && press_.index == number) state |= look::pressed;
+      else if (number == hot_column_) state |= look::hot;
+    }
     look::Sorted sorted = look::Sorted::no;
-    const bool has_room = columns_[column].width >= narrowest_with_arrow;
-    if (order_ && order_->column == column && has_room)
+    const bool has_room = column.width >= narrowest_with_arrow;
+    if (order_ && order_->column == number && has_room)
       sorted = order_->descending ? look::Sorted::descending : look::Sorted::ascending;
-    if (const Rect r = seen(header_bounds(column)); canvas.shows(r))
-      look::header(canvas, r, columns_[column].title, label_style(columns_[column].align).align, font(), state, sorted);
+    look::header(canvas, place, column.title, label_style(column.align).align, font(), state, sorted);
   }
   if (press_.kind == Press::header_drag)
     look::drag_outline(canvas, seen(header_bounds(press_.index)).moved(press_.now.x - press_.at.x, 0));
@@ -165,7 +192,8 @@ draw::ImageRef ListView::image_of(int32_t index) const {
     canvas.translate(-all.x, -all.y);
     const Parts parts = parts_of(index);
     paint_pictures(canvas, item(index), parts);
-    paint_label(canvas, index, parts, look::row(canvas, seen(parts.text), look::on, look::window, look::ink, 2));
+    const Color ink = look::row(canvas, seen(parts.text), look::on, look::window, look::ink, 2);
+    paint_label(canvas, index, parts, ink);
   }
   return surface.image();
 }
@@ -197,7 +225,8 @@ void ListView::describe(Accessible& self) const {
     part.part = uint16_t(self.parts.size() + 1);
     self.parts.push_back(std::move(part));
   };
-  for (size_t column = 0; header_height() && column < columns_.size(); ++column)
+  const size_t headers = header_height() ? columns_.size() : 0;
+  for (size_t column = 0; column < headers; ++column)
     add({.role = "column header", .name = columns_[column].title}, seen(header_bounds(int32_t(column))));
   const size_t told_columns = options_.view == View::report ? columns_.size() : 0;
   const auto describe_item = [&](int32_t index) {
@@ -221,10 +250,15 @@ void ListView::describe(Accessible& self) const {
 
 void ListView::on_invoke(uint16_t part) {
   focus();
+  if (part == 0) return;
   const size_t headers = header_height() ? columns_.size() : 0;
+  if (part <= headers) {
+    if (options_.header_buttons) tell(column_clicked, -1, part - 1);
+    return;
+  }
   const std::vector<int32_t> shown = items_in(client());
-  if (part > headers && part - headers <= shown.size()) select_only(shown[part - headers - 1]);
-  else if (part && part <= headers && options_.header_buttons) tell(column_clicked, -1, part - 1);
+  const size_t place = part - headers - 1;
+  if (place < shown.size()) select_only(shown[place]);
 }
 
 }  // namespace kx::ui

@@ -33,9 +33,12 @@ int32_t MenuItem::position_of(const MenuItem& child) const {
 }
 
 uint16_t MenuItem::flags() const {
-  const auto when = [](bool condition, MenuFlag flag) { return condition ? flag : 0; };
-  return uint16_t(when(!enabled, MF_GRAYED) | when(checked, MF_CHECKED) | when(has_popup(), MF_POPUP) |
-                  when(is_default, MF_DEFAULT));
+  uint32_t all = 0;
+  if (!enabled) all |= MF_GRAYED;
+  if (checked) all |= MF_CHECKED;
+  if (has_popup()) all |= MF_POPUP;
+  if (is_default) all |= MF_DEFAULT;
+  return uint16_t(all);
 }
 
 uint32_t MenuItem::handle() {
@@ -49,8 +52,8 @@ void send_popup_opening(Widget& owner, const Ref<MenuItem>& item, int32_t positi
 
 void send_item_selected(Widget& owner, MenuItem& menu, const Ref<MenuItem>& item, uint16_t more_flags) {
   const int32_t id = item->has_popup() ? menu.position_of(*item) : item->command;
-  owner.send(WM_MENUSELECT, uint32_t(pack_words(id, item->flags() | more_flags)), int32_t(menu.handle()),
-             std::make_shared<MenuNotice>(item));
+  const auto about = uint32_t(pack_words(id, item->flags() | more_flags));
+  owner.send(WM_MENUSELECT, about, int32_t(menu.handle()), std::make_shared<MenuNotice>(item));
 }
 
 // ---- Shortcuts
@@ -59,6 +62,7 @@ namespace {
 
 using Path = std::vector<Ref<MenuItem>>;  // from the root to an item
 
+// Several items may have the same one. The path leads to where the search is, and is as before afterwards.
 void find_shortcuts(Path& path, Key key, std::vector<Path>& found) {
   const MenuItem& item = *path.back();
   if (!item.has_popup() && item.shortcut == key) found.push_back(path);
@@ -71,16 +75,18 @@ void find_shortcuts(Path& path, Key key, std::vector<Path>& found) {
 
 std::u16string key_name(uint8_t code) {
   static constexpr std::pair<uint8_t, const char16_t*> names[] = {
-      {key_back, u"Backspace"},  {key_tab, u"Tab"},       {key_enter, u"Enter"},   {key_pause, u"Pause"},
-      {key_escape, u"Esc"},      {key_space, u"Space"},   {key_page_up, u"PgUp"},  {key_page_down, u"PgDn"},
-      {key_end, u"End"},         {key_home, u"Home"},     {key_left, u"Left"},     {key_up, u"Up"},
-      {key_right, u"Right"},     {key_down, u"Down"},     {key_insert, u"Ins"},    {key_delete, u"Del"},
-      {key_multiply, u"Num *"},  {key_add, u"Num +"},     {key_divide, u"Num /"},  {key_subtract, u"Num -"}};
+      {key_back, u"Backspace"}, {key_tab, u"Tab"},     {key_enter, u"Enter"},  {key_pause, u"Pause"},
+      {key_escape, u"Esc"},     {key_space, u"Space"}, {key_page_up, u"PgUp"}, {key_page_down, u"PgDn"},
+      {key_end, u"End"},        {key_home, u"Home"},   {key_left, u"Left"},    {key_up, u"Up"},
+      {key_right, u"Right"},    {key_down, u"Down"},   {key_insert, u"Ins"},   {key_delete, u"Del"},
+      {key_multiply, u"Num *"}, {key_add, u"Num +"},   {key_divide, u"Num /"}, {key_subtract, u"Num -"}};
   for (const auto& [key, name] : names)
     if (key == code) return name;
   if (code >= key_f1 && code <= key_f12) return u"F" + to_utf16(std::to_string(code - key_f1 + 1));
   if (code >= key_pad_0 && code < key_multiply) return u"Num " + to_utf16(std::to_string(code - key_pad_0));
-  if ((code >= '0' && code <= '9') || (code >= 'A' && code <= 'Z')) return {char16_t(code)};
+  const bool digit = code >= '0' && code <= '9';
+  const bool letter = code >= 'A' && code <= 'Z';
+  if (digit || letter) return {char16_t(code)};
   return {};
 }
 
@@ -95,9 +101,12 @@ bool run_shortcut(Widget& owner, const Ref<MenuItem>& root, Key key) {
   const Ref<Widget> kept = owner.ref();
   owner.send(WM_INITMENU, root->handle());
   for (const Path& path : found) {
+    // Up to the item, or to a popup around it that is disabled.
     size_t depth = 1;
-    for (; depth + 1 < path.size() && path[depth]->enabled; ++depth)
+    while (depth + 1 < path.size() && path[depth]->enabled) {
       send_popup_opening(owner, path[depth], path[depth - 1]->position_of(*path[depth]));
+      ++depth;
+    }
     if (!path[depth]->enabled) continue;
     owner.send(WM_COMMAND, uint32_t(pack_words(path[depth]->command, 1)));
     break;

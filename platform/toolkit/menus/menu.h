@@ -11,6 +11,7 @@ namespace kx::ui {
 
 class MenuView;
 
+// An entry of a menu, with the entries of its own menu, if it has one. The root of a tree is the bar or the popup.
 class MenuItem {
  public:
   MenuItem() = default;

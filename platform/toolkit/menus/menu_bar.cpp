@@ -4,8 +4,8 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t indent = 2;
-constexpr int32_t padding = 8;
+constexpr int32_t indent = 2;   // of each row, in pixels
+constexpr int32_t padding = 8;  // on both sides of a label
 
 }  // namespace
 
@@ -20,7 +20,8 @@ void MenuBar::refresh() {
   restyled();
   if (current_ && !current_->visible) on_dismiss();
   const auto window = std::dynamic_pointer_cast<Window>(parent());
-  if (window && height_for(bounds().width) != bounds().height) window->set_menu_bar(window->menu_bar());
+  const bool needs_other_height = height_for(bounds().width) != bounds().height;
+  if (window && needs_other_height) window->set_menu_bar(window->menu_bar());  // which makes room for it
 }
 
 void MenuBar::restyled() {
@@ -35,8 +36,10 @@ std::vector<MenuView::Row> MenuBar::rows_for(int32_t width) const {
   for (const Ref<MenuItem>& item : menu_->items) {
     if (!item->visible) continue;
     const int32_t needed = draw::measure(label_of(*item), font_of(*item), {.mnemonic = true}).width + 2 * padding;
-    if (at.x > indent && at.x + needed > width) at = {indent, at.y + look::menu_bar_height};
-    rows.push_back({item, {right_to_left() ? width - at.x - needed : at.x, at.y, needed, look::menu_bar_height}});
+    const bool full = at.x > indent && at.x + needed > width;
+    if (full) at = {indent, at.y + look::menu_bar_height};
+    const int32_t left = right_to_left() ? width - at.x - needed : at.x;
+    rows.push_back({item, {left, at.y, needed, look::menu_bar_height}});
     at.x += needed;
   }
   return rows;
@@ -50,14 +53,17 @@ int32_t MenuBar::height_for(int32_t width) const {
 
 void MenuBar::paint(Canvas& canvas) {
   for (const Row& row : rows_) {
-    const unsigned state = look::when(row.item == current_, look::on) |
-                           look::when(row.item == hot_ && !tracker_, look::hot) |
-                           look::when(!row.item->enabled, look::disabled);
-    canvas.label(label_of(*row.item), row.bounds, font_of(*row.item), look::menu_bar_item(canvas, row.bounds, state),
+    unsigned state = look::normal;
+    if (row.item == current_) state |= look::on;
+    if (row.item == hot_ && !tracker_) state |= look::hot;
+    if (!row.item->enabled) state |= look::disabled;
+    const Color ink = look::menu_bar_item(canvas, row.bounds, state);
+    canvas.label(label_of(*row.item), row.bounds, font_of(*row.item), ink,
                  {.align = draw::Align::center, .mnemonic = true, .right_to_left = right_to_left()});
   }
 }
 
+// From here until an item is chosen, a tracker has the keys and the mouse.
 Ref<MenuTracker> MenuBar::enter() {
   if (tracker_) return tracker_;
   const Ref<Widget> window = parent();

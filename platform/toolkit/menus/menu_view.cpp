@@ -6,6 +6,7 @@
 namespace kx::ui {
 namespace {
 
+// The letter behind "&", by which a key chooses the item; 0 when there is none.
 char16_t marked_letter(std::u16string_view label) {
   for (size_t i = 0; i + 1 < label.size(); ++i) {
     if (label[i] != u'&') continue;
@@ -44,7 +45,7 @@ Rect MenuView::bounds_of(const MenuItem& item) const {
 Ref<MenuItem> MenuView::neighbour(const Ref<MenuItem>& from, int direction) const {
   const auto count = int32_t(rows_.size());
   auto at = int32_t(std::ranges::find(rows_, from, &Row::item) - rows_.begin());
-  if (at == count && direction > 0) at = -1;
+  if (at == count && direction > 0) at = -1;  // from outside, a step leads to the first or the last
   for (int32_t tried = 0; tried < count; ++tried) {
     at = (at + direction + count) % count;
     if (!is_line(*rows_[size_t(at)].item)) return rows_[size_t(at)].item;
@@ -95,8 +96,10 @@ std::u16string_view label_of(const MenuItem& item) {
   return std::u16string_view(item.text).substr(0, item.text.find(u'\t'));
 }
 
+// An application may have written the keys into the text.
 std::u16string keys_of(const MenuItem& item) {
-  if (const size_t tab = item.text.find(u'\t'); tab != item.text.npos) return item.text.substr(tab + 1);
+  const size_t tab = item.text.find(u'\t');
+  if (tab != item.text.npos) return item.text.substr(tab + 1);
   if (!item.shortcut || item.has_popup()) return {};
   return shortcut_name(*item.shortcut);
 }

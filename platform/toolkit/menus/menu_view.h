@@ -9,6 +9,7 @@ namespace kx::ui {
 
 class MenuTracker;
 
+// Every widget that shows a menu is also one of these.
 class MenuView {
  public:
   struct Row {

@@ -6,6 +6,7 @@
 namespace kx::ui {
 namespace {
 
+// In pixels
 constexpr int32_t least_width = 120;
 constexpr int32_t most_width = 600;
 constexpr int32_t column_gap = 28;
@@ -40,6 +41,7 @@ void MenuPopup::refresh() {
   invalidate();
 }
 
+// From the top, and in a new column wherever the screen ends. Gives the size of the whole.
 Size MenuPopup::lay_out() {
   const int32_t width = width_of(menu_->items);
   const int32_t lowest = desktop().work_area(anchor_).height - margin;
@@ -71,7 +73,9 @@ void MenuPopup::paint(Canvas& canvas) {
 void MenuPopup::paint_row(Canvas& canvas, const Row& row) const {
   const MenuItem& item = *row.item;
   const bool mirrored = right_to_left();
-  const unsigned state = look::when(row.item == current_, look::hot) | look::when(!item.enabled, look::disabled);
+  unsigned state = look::normal;
+  if (row.item == current_) state |= look::hot;
+  if (!item.enabled) state |= look::disabled;
   const Color ink = look::menu_row(canvas, row.bounds, state);
   const Color faint = look::ink_for(state, look::frame);
   Rect rest = row.bounds;
@@ -82,11 +86,14 @@ void MenuPopup::paint_row(Canvas& canvas, const Row& row) const {
   if (item.checked) look::tick(canvas, mark, ink);
   else if (item.picture) canvas.image(*item.picture, mark.middle(16, 16), 0, !item.enabled);
 
+  const std::u16string keys = keys_of(item);
   if (item.has_popup()) {
-    look::chevron(canvas, cut_end(arrow_width), mirrored ? look::Direction::left : look::Direction::right, faint);
-  } else if (const std::u16string keys = keys_of(item); !keys.empty()) {
+    const look::Direction onwards = mirrored ? look::Direction::left : look::Direction::right;
+    look::chevron(canvas, cut_end(arrow_width), onwards, faint);
+  } else if (!keys.empty()) {
     cut_end(right_margin);
-    canvas.label(keys, cut_end(draw::measure(keys, look::font()).width), look::font(), faint);
+    const int32_t width = draw::measure(keys, look::font()).width;
+    canvas.label(keys, cut_end(width), look::font(), faint);
   }
   canvas.label(label_of(item), rest, font_of(item), ink,
                {.align = look::start_align(mirrored), .mnemonic = true, .ellipsis = true, .right_to_left = mirrored});

@@ -8,7 +8,7 @@ class MenuPopup final : public MenuWidget<Widget> {
  public:
   static constexpr int32_t margin = 3;
 
-  void open(Widget& owner, Ref<MenuItem>, Rect anchor, look::Direction side);
+  void open(Widget& owner, Ref<MenuItem>, Rect anchor, look::Direction side);  // beside the anchor, on the screen
   void refresh() override;
   bool is_bar() const override { return false; }
   void describe(Accessible&) const override;

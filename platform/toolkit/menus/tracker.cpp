@@ -8,8 +8,8 @@ namespace kx::ui {
 namespace {
 
 constexpr uint32_t popup_timer = 1;
-constexpr uint32_t popup_delay = 200;  // long enough to cross other items on the way into an open popup
-constexpr int32_t resting_distance = 3;
+constexpr uint32_t popup_delay = 200;    // milliseconds: enough to cross other items on the way into an open popup
+constexpr int32_t resting_distance = 3;  // pixels
 
 }  // namespace
 
@@ -32,6 +32,7 @@ void MenuTracker::begin_with_popup(const Ref<MenuItem>& menu, Point at) {
   else take_input();
 }
 
+// The first view gets all keys, wherever the focus is.
 void MenuTracker::take_input() {
   first_pointer_ = desktop().pointer();
   last_pointer_ = first_pointer_;
@@ -42,10 +43,12 @@ void MenuTracker::take_input() {
 void MenuTracker::hold_mouse() {
   if (levels_.empty()) return;
   const Ref<MenuView> first = levels_[0];
-  if (levels_.size() > 1 || !first->is_bar()) first->widget().capture_mouse();
+  const bool popup_open = levels_.size() > 1 || !first->is_bar();
+  if (popup_open) first->widget().capture_mouse();
   else first->widget().release_mouse();
 }
 
+// Closing the views and the messages below may come back here, but only the first call counts.
 void MenuTracker::finish(Ref<MenuItem> chosen) {
   if (finished_) return;
   finished_ = true;
@@ -66,12 +69,14 @@ void MenuTracker::view_ended(const MenuView& view) {
 
 // ---- Levels
 
+// Beyond all levels when the view isn't open.
 size_t MenuTracker::level_of(const MenuView& view) const {
   return size_t(std::ranges::find(levels_, &view, &Ref<MenuView>::get) - levels_.begin());
 }
 
 void MenuTracker::show_popup(const Ref<MenuItem>& menu, Rect anchor, look::Direction side) {
-  if (finished_ || owner_->ended() || std::ranges::none_of(menu->items, &MenuItem::visible)) return;
+  if (finished_ || owner_->ended()) return;
+  if (std::ranges::none_of(menu->items, &MenuItem::visible)) return;
   const auto popup = std::make_shared<MenuPopup>();
   popup->tracker_ = shared_from_this();
   Widget& opener = levels_.empty() ? *owner_ : levels_.back()->widget();
@@ -98,11 +103,12 @@ void MenuTracker::open_current(size_t level, bool select_first) {
   if (level >= levels_.size()) return;
   const Ref<MenuView> view = levels_[level];
   const Ref<MenuItem> item = view->current();
-  if (level + 1 == levels_.size() || levels_[level + 1]->menu() != item) {
+  const bool is_open = level + 1 < levels_.size() && levels_[level + 1]->menu() == item;
+  if (!is_open) {
     close_from(level + 1);
     if (!item || !item->enabled || !item->has_popup()) return;
     send_popup_opening(*owner_, item, view->menu()->position_of(*item));
-    if (levels_.size() != level + 1 || view->current() != item) return;
+    if (levels_.size() != level + 1 || view->current() != item) return;  // a script has moved on
 
     using enum look::Direction;
     const Rect row = view->bounds_of(*item).moved(view->widget().to_screen({}));
@@ -130,6 +136,7 @@ void MenuTracker::step(size_t level, Ref<MenuItem> from, int direction) {
   if (level < levels_.size()) select(level, levels_[level]->neighbour(from, direction));
 }
 
+// With a popup open, the next item's opens as well.
 void MenuTracker::step_in_bar(int direction) {
   const bool open = levels_.size() > 1;
   close_from(1);
@@ -138,7 +145,9 @@ void MenuTracker::step_in_bar(int direction) {
 }
 
 void MenuTracker::activate(size_t level, Ref<MenuItem> item) {
-  if (!item || !select(level, item) || !item->enabled) return;
+  if (!item) return;
+  const bool still_open = select(level, item);
+  if (!still_open || !item->enabled) return;
   if (item->has_popup()) open_current(level, true);
   else finish(item);
 }
@@ -156,13 +165,15 @@ void MenuTracker::go_back() {
   select(levels_.size() - 1, item);
 }
 
+// An arrow leads into the popup of the current item or back out of one, and where there is none, along the bar.
 void MenuTracker::go_sideways(bool inwards) {
   const size_t level = levels_.size() - 1;
   const Ref<MenuItem> item = levels_[level]->current();
-  const bool opens = item && item->enabled && item->has_popup();
-  if (inwards && opens && !levels_[level]->is_bar()) open_current(level, true);
-  else if (!inwards && level > size_t(in_bar())) go_back();
-  else if (in_bar()) step_in_bar(inwards ? 1 : -1);
+  const bool has_popup = item && item->enabled && item->has_popup();
+  const size_t outermost = in_bar() ? 1 : 0;  // the popup that nothing but the bar is behind
+  if (inwards && has_popup && !levels_[level]->is_bar()) return open_current(level, true);
+  if (!inwards && level > outermost) return go_back();
+  if (in_bar()) step_in_bar(inwards ? 1 : -1);
 }
 
 void MenuTracker::key(Key key) {
@@ -180,8 +191,8 @@ void MenuTracker::key(Key key) {
     case key_page_up: return step(level, nullptr, 1);
     case key_end:
     case key_page_down: return step(level, nullptr, -1);
-    case key_left:
-    case key_right: return go_sideways((key.code == key_right) != owner_->right_to_left());
+    case key_left: return go_sideways(owner_->right_to_left());
+    case key_right: return go_sideways(!owner_->right_to_left());
     case key_f1:
       if (!item) return;
       cancel();
@@ -204,14 +215,15 @@ void MenuTracker::character(char16_t c) {
   if (c == key_enter || c == key_space) return activate(level, current);
 
   std::vector<Ref<MenuItem>> found = levels_[level]->items_for(c);
-  if (const char16_t latin = desktop().latin_letter(c); latin && found.empty())
-    found = levels_[level]->items_for(latin);
+  const char16_t latin = desktop().latin_letter(c);
+  if (latin && found.empty()) found = levels_[level]->items_for(latin);
   if (found.size() == 1) return activate(level, found[0]);
   if (found.empty()) {
-    owner_->send(WM_MENUCHAR, uint32_t(pack_words(c, levels_[level]->is_bar() ? 0 : MF_POPUP)),
-                 int32_t(levels_[level]->menu()->handle()));
+    const int32_t kind = levels_[level]->is_bar() ? 0 : MF_POPUP;
+    owner_->send(WM_MENUCHAR, uint32_t(pack_words(c, kind)), int32_t(levels_[level]->menu()->handle()));
     return;
   }
+  // Several items have the letter: each press selects the next of them.
   const auto at = std::ranges::find(found, current);
   const bool goes_round = at == found.end() || at + 1 == found.end();
   select(level, goes_round ? found[0] : at[1]);
@@ -226,7 +238,9 @@ void MenuTracker::point_at(size_t level, const Ref<MenuItem>& item) {
 
   const Ref<MenuView> view = levels_[level];
   if (view->current() == item) return;
-  if (!item && (view->is_bar() || level + 1 < levels_.size())) return;
+  // Between the items, the bar and a menu whose popup is open keep the one that they have.
+  const bool keeps_item = view->is_bar() || level + 1 < levels_.size();
+  if (!item && keeps_item) return;
   const bool open = levels_.size() > 1;
   if (!select(level, item, MF_MOUSESELECT)) return;
   if (view->is_bar()) {
@@ -244,40 +258,63 @@ void MenuTracker::timer() {
   if (level) open_current(*level, false);
 }
 
-void MenuTracker::press(size_t level, const Ref<MenuItem>& item) {
-  armed_ = true;
-  const bool closes = !item || (levels_.size() > 1 && levels_[1]->menu() == item);
-  if (levels_[level]->is_bar() && closes) return cancel();
-  if (item && select(level, item, MF_MOUSESELECT)) open_current(level, false);
+// The innermost open menu there, beyond all levels when there is none.
+size_t MenuTracker::level_at(Point at) const {
+  for (size_t level = levels_.size(); level > 0; --level)
+    if (levels_[level - 1]->widget().screen_bounds().contains(at)) return level - 1;
+  return levels_.size();
 }
 
 void MenuTracker::mouse(const Mouse& mouse, Point at) {
   if (mouse.action == Mouse::cancel) return cancel();
   if (levels_.empty()) return;
-  size_t level = levels_.size();  // beyond all of them when the pointer is outside
-  while (level-- > 0 && !levels_[level]->widget().screen_bounds().contains(at)) {}
+  const size_t level = level_at(at);
   const bool inside = level < levels_.size();
-  const Ref<MenuItem> item = inside ? levels_[level]->item_at(levels_[level]->widget().from_screen(at)) : nullptr;
-  const bool may_choose = armed_ || (in_bar() && level > 0);
-
-  if (mouse.action == Mouse::move) {
-    if (at == last_pointer_) return;  // a popup has come up under it
-    last_pointer_ = at;
-    const Point moved = at - first_pointer_;
-    if (!in_bar() && std::max(std::abs(moved.x), std::abs(moved.y)) > resting_distance) armed_ = true;
-    if (inside) point_at(level, item);
-    else if (!levels_.back()->is_bar()) levels_.back()->set_current(nullptr);
-  } else if (mouse.action == Mouse::down || mouse.action == Mouse::double_click) {
-    if (inside) press(level, item);
-    pressed_outside_ = !inside;
-  } else if (mouse.action == Mouse::up && pressed_outside_) {
-    cancel();  // only now, so that the window there gets no half of a click
-  } else if (mouse.action == Mouse::up && item && may_choose) {
-    if (!select(level, item, MF_MOUSESELECT)) return;
-    if (item->has_popup() && !levels_[level]->is_bar()) open_current(level, false);
-    else if (item->enabled && !item->has_popup()) finish(item);
-    else if (in_bar() && levels_.size() == 1) cancel();
+  Ref<MenuItem> item;
+  if (inside) item = levels_[level]->item_at(levels_[level]->widget().from_screen(at));
+  switch (mouse.action) {
+    case Mouse::move: return move(level, item, at);
+    case Mouse::down:
+    case Mouse::double_click:
+      if (inside) press(level, item);
+      pressed_outside_ = !inside;
+      return;
+    case Mouse::up:
+      if (pressed_outside_) return cancel();  // only now, so that the window there gets no half of a click
+      if (item) release(level, item);
+      return;
+    default: return;
   }
+}
+
+void MenuTracker::move(size_t level, const Ref<MenuItem>& item, Point at) {
+  if (at == last_pointer_) return;  // a popup has come up under it
+  last_pointer_ = at;
+  const Point moved = at - first_pointer_;
+  const bool rests = std::max(std::abs(moved.x), std::abs(moved.y)) <= resting_distance;
+  if (!in_bar() && !rests) armed_ = true;
+  if (level < levels_.size()) point_at(level, item);
+  else if (!levels_.back()->is_bar()) levels_.back()->set_current(nullptr);
+}
+
+// A second press on the bar's open item closes the menu, as does one beside all items.
+void MenuTracker::press(size_t level, const Ref<MenuItem>& item) {
+  armed_ = true;
+  const bool is_open = levels_.size() > 1 && levels_[1]->menu() == item;
+  if (levels_[level]->is_bar() && (!item || is_open)) return cancel();
+  if (!item) return;
+  const bool still_open = select(level, item, MF_MOUSESELECT);
+  if (still_open) open_current(level, false);
+}
+
+void MenuTracker::release(size_t level, const Ref<MenuItem>& item) {
+  const bool in_popup_of_bar = in_bar() && level > 0;
+  if (!armed_ && !in_popup_of_bar) return;
+  const bool still_open = select(level, item, MF_MOUSESELECT);
+  if (!still_open) return;
+  if (item->has_popup() && !levels_[level]->is_bar()) return open_current(level, false);
+  if (item->enabled && !item->has_popup()) return finish(item);
+  if (in_bar() && levels_.size() == 1) cancel();
 }
 
 // ---- Popups without a bar
@@ -290,7 +327,8 @@ Ref<MenuItem> track_popup(Widget& owner, Ref<MenuItem> menu, Point at) {
   const auto answer = std::make_shared<std::optional<Ref<MenuItem>>>();
   const auto tracker = std::make_shared<MenuTracker>(owner, [answer](const Ref<MenuItem>& item) { *answer = item; });
   tracker->begin_with_popup(menu, at);
-  if (!*answer && desktop().has_user()) desktop().run_until([&] { return answer->has_value(); });
+  const bool can_answer = !*answer && desktop().has_user();
+  if (can_answer) desktop().run_until([&] { return answer->has_value(); });
   tracker->cancel();  // nobody is there to choose, or the application halts
   return answer->value_or(nullptr);
 }

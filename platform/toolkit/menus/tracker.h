@@ -38,7 +38,10 @@ class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
   void go_back();
   void go_sideways(bool inwards);
   void point_at(size_t level, const Ref<MenuItem>&);
+  size_t level_at(Point on_screen) const;
+  void move(size_t level, const Ref<MenuItem>&, Point on_screen);
   void press(size_t level, const Ref<MenuItem>&);
+  void release(size_t level, const Ref<MenuItem>&);
   void finish(Ref<MenuItem> chosen);
   bool in_bar() const { return !levels_.empty() && levels_[0]->is_bar(); }
 

@@ -27,9 +27,12 @@ bool TabControl::selectable(int32_t index) const {
 }
 
 int32_t TabControl::neighbour(int32_t of, int32_t step) const {
+  int32_t index = of;
   for (int32_t tried = 0; tried < count(); ++tried) {
-    of = of + step < 0 ? count() - 1 : (of + step) % count();
-    if (selectable(of)) return of;
+    index += step;
+    if (index < 0) index = count() - 1;
+    else index %= count();
+    if (selectable(index)) return index;
   }
   return -1;
 }
@@ -44,7 +47,9 @@ int32_t TabControl::tell(Code code, int32_t item, int32_t other_item) {
 
 bool TabControl::select(int32_t index, int32_t told_as_old) {
   const auto shown = [&] { return index >= 0 && index < count() && tabs_[index].visible; };
-  if (!shown() || tell(changing, index, told_as_old) || !shown()) return false;
+  if (!shown()) return false;
+  const bool refused = tell(changing, index, told_as_old);
+  if (refused || !shown()) return false;
   selected_ = index;
   lay_out(true);
   tell(changed, index, told_as_old);
@@ -66,11 +71,11 @@ std::u16string TabControl::tip_at(Point p) const {
 }
 
 void TabControl::press(Point at) {
-  for (const Arrow& arrow : arrows_)
-    if (arrow.bounds.contains(at)) {
-      skipped_[arrow.strip] += arrow.step;
-      return lay_out(false);
-    }
+  for (const Arrow& arrow : arrows_) {
+    if (!arrow.bounds.contains(at)) continue;
+    skipped_[arrow.strip] += arrow.step;
+    return lay_out(false);
+  }
   const int32_t index = tab_at(at);
   if (!selectable(index)) return;
   if (style_.focus_on_press || index == selected_) focus();
@@ -127,6 +132,7 @@ bool TabControl::on_key(Key key) {
 
 // ---- The look
 
+// Aligned in the room, with the picture on the side where the style wants it.
 void TabControl::paint_label(Canvas& canvas, Rect room, int32_t index, Color ink) const {
   const Tab& tab = tabs_[index];
   const Font letters = font_of(index == selected_);
@@ -138,10 +144,11 @@ void TabControl::paint_label(Canvas& canvas, Rect room, int32_t index, Color ink
   if (style_.align == draw::Align::right) room.cut_left(spare);
   room.width = std::min(room.width, width);
   if (style_.pictures && tab.picture) {
-    const auto cut = [&](int32_t n) { return look::cut_start(room, n, style_.picture_right); };
-    const auto [w, h] = style_.picture_size;
-    canvas.image(*tab.picture, cut(w).middle(w, h), 0, !tab.enabled || !enabled());
-    cut(picture_gap);
+    const auto [width, height] = style_.picture_size;
+    const Rect place = look::cut_start(room, width, style_.picture_right);
+    const bool greyed = !tab.enabled || !enabled();
+    canvas.image(*tab.picture, place.middle(width, height), 0, greyed);
+    look::cut_start(room, picture_gap, style_.picture_right);
   }
   if (style_.texts) canvas.label(tab.text, room, letters, ink, {.mnemonic = true, .ellipsis = true});
 }
@@ -150,20 +157,29 @@ void TabControl::paint_tab(Canvas& canvas, int32_t index) const {
   const auto [r, side] = places_[index];
   if (r.empty()) return;
   const Tab& tab = tabs_[index];
-  const unsigned state = look::when(index == selected_, look::on) | look::when(index == hot_, look::hot) |
-                         look::when(focused(), look::focused) | look::when(!tab.enabled || !enabled(), look::disabled);
+  unsigned state = look::normal;
+  if (index == selected_) state |= look::on;
+  if (index == hot_) state |= look::hot;
+  if (focused()) state |= look::focused;
+  if (!tab.enabled || !enabled()) state |= look::disabled;
   const Color ink = look::tab(canvas, r, side, state, tab.back_color, tab.text_color);
   const Canvas::Within within(canvas, r);
   if (!turned(side)) return paint_label(canvas, {0, 0, r.width, r.height}, index, ink);
   const bool downwards = side == Direction::right || side == Direction::down;
-  canvas.translate(downwards ? r.width : 0, downwards ? 0 : r.height);
-  canvas.rotate(downwards ? 90 : -90);
+  if (downwards) {
+    canvas.translate(r.width, 0);
+    canvas.rotate(90);
+  } else {
+    canvas.translate(0, r.height);
+    canvas.rotate(-90);
+  }
   paint_label(canvas, {0, 0, r.height, r.width}, index, ink);
 }
 
 void TabControl::paint(Canvas& canvas) {
+  const Color page = selected_ < 0 ? back_color() : tabs_[selected_].page_color;
   canvas.fill(client(), back_color());
-  look::tab_page(canvas, frame_, selected_ < 0 ? back_color() : tabs_[selected_].page_color);
+  look::tab_page(canvas, frame_, page);
   for (int32_t i = 0; i < count(); ++i) paint_tab(canvas, i);
   for (const Arrow& arrow : arrows_)
     look::scroll_arrow(canvas, arrow.bounds, arrow.points, look::when(!arrow.possible || !enabled(), look::disabled));
@@ -185,8 +201,9 @@ void TabControl::describe(Accessible& self) const {
 }
 
 void TabControl::on_invoke(uint16_t part) {
-  if (!part) focus();
-  else if (selectable(part - 1) && part - 1 != selected_) select(part - 1);
+  if (!part) return focus();
+  const int32_t index = part - 1;
+  if (selectable(index) && index != selected_) select(index);
 }
 
 }  // namespace kx::ui

@@ -4,6 +4,7 @@
 
 namespace kx::ui {
 
+// The pages' owner learns from notices which tab a person wants, and shows the page in `page_area`.
 class TabControl : public Widget {
  public:
   // In notices `item` is the tab under the pointer, the key, or the new tab; `other_item` is the old one.
@@ -82,6 +83,7 @@ class TabControl : public Widget {
   static constexpr int32_t picture_gap = 4;
   static constexpr int32_t padding = 10;
 
+  // Where a tab lies, and on which side of the page.
   struct Place {
     Rect bounds;  // empty: hidden, or scrolled away
     look::Direction side = look::Direction::up;

@@ -7,6 +7,7 @@ namespace {
 using look::cut, look::Direction, look::opposite;
 using enum Direction;
 
+// In pixels
 constexpr int32_t arrow_length = 16;
 constexpr int32_t shortest_tab = 28;
 constexpr int32_t thinnest_tab = 22;
@@ -18,8 +19,10 @@ bool upright(Direction side) { return side == left || side == right; }
 constexpr std::pair<Direction, Direction> sides[] = {{up, up},      {left, left}, {right, right}, {down, down},
                                                      {left, right}, {up, down},   {right, left},  {down, up}};
 
+// Takes the place of the next tab from a row.
 Rect cut_along(Rect& row, Direction side, int32_t length) { return cut(row, upright(side) ? up : left, length); }
 
+// Tabs that lie side by side.
 struct Row {
   size_t first;
   size_t end;
@@ -57,11 +60,15 @@ Font TabControl::font_of(bool selected) const {
   return result;
 }
 
+// The text and the picture beside it.
 Size TabControl::label_size(const Tab& tab, const Font& font) const {
   const bool has_text = style_.texts && !tab.text.empty();
-  Size size{has_text ? draw::measure(tab.text, font, {.mnemonic = true}).width : 0, draw::metrics(font).height};
-  if (style_.pictures && tab.picture) {
-    size.width += style_.picture_size.width + (has_text ? picture_gap : 0);
+  const bool has_picture = style_.pictures && tab.picture;
+  Size size{0, draw::metrics(font).height};
+  if (has_text) size.width = draw::measure(tab.text, font, {.mnemonic = true}).width;
+  if (has_text && has_picture) size.width += picture_gap;
+  if (has_picture) {
+    size.width += style_.picture_size.width;
     size.height = std::max(size.height, style_.picture_size.height);
   }
   return size;
@@ -77,7 +84,8 @@ std::vector<int32_t> TabControl::lengths(const std::vector<int32_t>& tabs, Direc
   };
   Size largest;
   for (const Tab& tab : tabs_) {
-    const Size size = tab.visible ? wanted(tab) : Size();
+    if (!tab.visible) continue;
+    const Size size = wanted(tab);
     largest = {std::max(largest.width, size.width), std::max(largest.height, size.height)};
   }
   const bool across = turned(side) != upright(side);  // the text points at the page
@@ -90,6 +98,7 @@ std::vector<int32_t> TabControl::lengths(const std::vector<int32_t>& tabs, Direc
   return result;
 }
 
+// All tabs of one side, whose room is taken off the page.
 void TabControl::lay_out_strip(int32_t strip, const std::vector<int32_t>& tabs, Direction side, bool show_selected) {
   if (tabs.empty()) return;
   int32_t thickness = 0;
@@ -104,7 +113,7 @@ void TabControl::lay_out_strip(int32_t strip, const std::vector<int32_t>& tabs, 
   // The row with the selected tab comes last, and so touches the page.
   const auto nearest = std::ranges::find_if(rows, [&](const Row& r) { return chosen < r.end; });
   if (nearest != rows.end()) std::rotate(rows.begin(), nearest + 1, rows.end());
-  const bool stretch = rows.size() > 1 && !style_.ragged && !style_.fixed_width;
+  const bool stretch = rows.size() > 1 && !style_.ragged && !style_.fixed_width;  // to rows of the same length
   for (const Row& r : rows) {
     Rect row = cut(frame_, side, thickness);
     int32_t spare = stretch ? std::max(room - r.length, 0) : 0;
@@ -144,7 +153,8 @@ void TabControl::lay_out(bool show_selected) {
   for (int32_t i = 0; i < count(); ++i) {
     if (!tabs_[i].visible) continue;
     const bool on_first_side = first_side == second_side || i <= selected_;
-    (on_first_side ? first : second).push_back(i);
+    if (on_first_side) first.push_back(i);
+    else second.push_back(i);
   }
   frame_ = client();
   places_.assign(tabs_.size(), {});

@@ -13,7 +13,7 @@ namespace kx::ui {
 namespace {
 
 constexpr uint32_t selecting_timer = 1;
-constexpr uint32_t selecting_interval = 50;
+constexpr uint32_t selecting_interval = 50;  // milliseconds
 
 }  // namespace
 
@@ -64,11 +64,15 @@ void Edit::set_hides_selection(bool on) {
 }
 
 Rect Edit::view() const {
-  const Insets m = margins_.value_or(Insets{3, wanted_.multiline ? 2 : 0, 2, 0});
+  const int32_t usual_top = wanted_.multiline ? 2 : 0;
+  const Insets margins = margins_.value_or(Insets{3, usual_top, 2, 0});
   const Rect all = client();
-  return {m.left, m.top, std::max(all.width - m.left - m.right, 0), std::max(all.height - m.top - m.bottom, 0)};
+  const int32_t width = all.width - margins.left - margins.right;
+  const int32_t height = all.height - margins.top - margins.bottom;
+  return {margins.left, margins.top, std::max(width, 0), std::max(height, 0)};
 }
 
+// Gives the editor all that the widget and its settings say. Every setting comes here.
 void Edit::restyled() {
   TextEditor::Options options = wanted_;
   options.wrap = options.multiline && !scrolls_across_;
@@ -79,7 +83,7 @@ void Edit::restyled() {
   options.view = view().size();
   options.tab_stops = look::tab_stops(tab_stops_, font());
   editor_.configure(options);
-  if (focused() && !options.multiline) editor_.reveal_caret();
+  if (focused() && !options.multiline) editor_.reveal_caret();  // many lines stay where they are
   editor_.forget_damage();
   invalidate();
   refresh();
@@ -129,7 +133,8 @@ void Edit::settle() {
 void Edit::tell(Code code) {
   if (ended()) return;
   const Ref<Widget> keep = ref();
-  if (const auto hears = listener) hears(code);
+  const std::function<void(Code)> hears = listener;  // a copy, since it may be replaced meanwhile
+  if (hears) hears(code);
   else command(code);
 }
 
@@ -163,14 +168,18 @@ void Edit::describe(Accessible& self) const {
   self.name.clear();
   self.editable = !read_only();
   self.multiline = wanted_.multiline;
+
+  // In steps, or the text would be another one with each movement.
   const size_t caret = std::min(editor_.caret_position(), text().size());
   const size_t start = caret / reach > 1 ? (caret / reach - 1) * reach : 0;
   self.value = text().substr(start, 3 * reach);
   if (password) self.value.assign(self.value.size(), u'\u2022');
+
+  // Readers count whole characters, not units.
   const auto characters_before = [&](size_t position) {
     const size_t length = position > start ? std::min(position - start, self.value.size()) : 0;
     const std::u16string_view before(self.value.data(), length);
-    return int32_t(std::ranges::count_if(before, [](char16_t c) { return (c & 0xFC00) != 0xDC00; }));
+    return int32_t(length) - int32_t(std::ranges::count_if(before, ends_pair));
   };
   const Range selected = editor_.selection();
   self.caret = characters_before(caret);
@@ -178,8 +187,7 @@ void Edit::describe(Accessible& self) const {
   const std::vector<Rect> places = editor_.places({start, start + self.value.size()});
   const Point corner = view().origin();
   for (size_t i = 0; i < places.size(); ++i) {
-    const bool second_half = (self.value[i] & 0xFC00) == 0xDC00;
-    if (second_half) continue;
+    if (ends_pair(self.value[i])) continue;
     self.characters.push_back(places[i].empty() ? Rect() : places[i].moved(corner));
   }
 }
@@ -195,9 +203,10 @@ void Edit::change_case(std::u16string& text) const {
 bool Edit::admit(Change& change) {
   change_case(change.text);
   const size_t kept = editor_.text().size() - change.replaced.size();
-  if (!limit_ || change.text.empty() || kept + change.text.size() <= limit_) return true;
+  if (!limit_ || change.text.empty()) return true;
+  if (kept + change.text.size() <= limit_) return true;
   size_t room = limit_ - std::min(kept, limit_);
-  const bool splits_pair = room > 0 && (change.text[room] & 0xFC00) == 0xDC00;
+  const bool splits_pair = room > 0 && ends_pair(change.text[room]);
   const bool splits_line_end = room > 0 && change.text.substr(room - 1, 2) == u"\r\n";
   if (splits_pair || splits_line_end) --room;
   change.text.resize(room);
@@ -247,11 +256,11 @@ bool Edit::shortcut(Key key) {
   } shortcuts[] = {{{'X', control}, WM_CUT},         {{key_delete, shift}, WM_CUT}, {{'C', control}, WM_COPY},
                    {{key_insert, control}, WM_COPY}, {{'V', control}, WM_PASTE},    {{key_insert, shift}, WM_PASTE},
                    {{'Z', control}, WM_UNDO}};
-  for (const auto& row : shortcuts)
-    if (key == row.key) {
-      send(row.message);
-      return true;
-    }
+  for (const auto& row : shortcuts) {
+    if (key != row.key) continue;
+    send(row.message);
+    return true;
+  }
   if (key == Key{key_tab, control} && wanted_.multiline) {
     send(WM_CHAR, u'\t');
     return true;
@@ -260,14 +269,16 @@ bool Edit::shortcut(Key key) {
     select_all();
     return true;
   }
-  if (key != Key{'Y', control} && key != Key{'Z', {.shift = true, .control = true}}) return false;
+  const bool redoes = key == Key{'Y', control} || key == Key{'Z', {.shift = true, .control = true}};
+  if (!redoes) return false;
   if (!read_only()) editor_.redo();
   settle();
   return true;
 }
 
 bool Edit::on_key(Key key) {
-  if (const auto takes = takes_key; takes && takes(key)) return true;
+  const std::function<bool(Key)> takes = takes_key;  // a copy, since it may be replaced meanwhile
+  if (takes && takes(key)) return true;
   if (shortcut(key)) return true;
   if (!editor_.key(key)) return false;
   settle();
@@ -288,6 +299,7 @@ void Edit::on_composition(std::u16string_view text, size_t caret) {
   settle();
 }
 
+// A press and all movements until the release go to the editor, which selects.
 void Edit::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) {
     capture_mouse();
@@ -370,7 +382,7 @@ int32_t Edit::on_other(const Message& m) {
   }
 }
 
-// A text as it stands, where "&" marks a mnemonic and "-" alone is a line.
+// Makes a menu show a text as it stands, though there "&" marks a mnemonic and "-" alone is a line.
 std::u16string menu_text(std::u16string_view text) {
   if (text == u"-") return u"&-";
   std::u16string result;
@@ -378,10 +390,10 @@ std::u16string menu_text(std::u16string_view text) {
   return result;
 }
 
-// The commands of the items are the messages that they stand for.
+// The commands of the items are the messages that they stand for, but for these two.
 void Edit::show_menu(Point on_screen, size_t position) {
-  constexpr uint16_t all = 1;
-  constexpr uint16_t first_offer = 0x8000;
+  constexpr uint16_t all = 1;               // selects the whole text
+  constexpr uint16_t first_offer = 0x8000;  // and on from there, the texts on offer
   const auto menu = std::make_shared<MenuItem>();
   const bool writable = !read_only();
   const Offers offers = writable ? offers_at(position) : Offers();

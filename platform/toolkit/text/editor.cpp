@@ -14,21 +14,23 @@ bool ends_line(char16_t c) { return c == u'\r' || c == u'\n'; }
 size_t piece_of(std::u16string_view text, size_t most) {
   const size_t blank = text.substr(0, most).rfind(u' ');
   if (blank != std::u16string_view::npos && blank > most / 2) return blank + 1;
-  if ((text[most] & 0xFC00) == 0xDC00) return most - 1;
-  return most;
+  return ends_pair(text[most]) ? most - 1 : most;
 }
 
 }  // namespace
 
 TextEditor::TextEditor() : paragraphs_(1) {}
 
+// Most options change how the text is shaped, but not these: read_only, confined, the height of the view, and its width
+// unless lines wrap there.
 void TextEditor::configure(const Options& options) {
   Options same_shapes = options_;
   same_shapes.read_only = options.read_only;
   same_shapes.confined = options.confined;
-  same_shapes.view = {options.wrap ? options_.view.width : options.view.width, options.view.height};
-  const size_t top = paragraphs_[top_.paragraph].start;
+  same_shapes.view.height = options.view.height;
+  if (!options.wrap) same_shapes.view.width = options.view.width;
   const bool reshape = same_shapes != options;
+  const size_t top = paragraphs_[top_.paragraph].start;
   options_ = options;
   if (!reshape) return keep_top_in_text();
   metrics_ = draw::metrics(options.font);
@@ -70,6 +72,7 @@ bool TextEditor::replace_selection(std::u16string_view text, bool undoable) {
 
 void TextEditor::apply(const Change& change) { carry_out(change, false); }
 
+// For what a person enters. With `joins` it may become a part of the last step of undo.
 bool TextEditor::enter(Change change, bool joins) {
   if (admit && !admit(change)) return false;
   if (options_.confined && change.text.size() > change.replaced.size()) {
@@ -78,8 +81,10 @@ bool TextEditor::enter(Change change, bool joins) {
     replace(change.replaced, change.text);
     const bool fitted = fits();
     replace({change.replaced.start, change.replaced.start + change.text.size()}, before);
-    overflowed |= !fitted;
-    if (!fitted) return false;
+    if (!fitted) {
+      overflowed = true;
+      return false;
+    }
   }
   carry_out(change, joins);
   return true;
@@ -95,7 +100,8 @@ void TextEditor::carry_out(const Change& change, bool joins) {
   if (differs) {
     Step* last = nullptr;
     if (joins && typing_ && !undo_.empty()) last = &undo_.back();
-    if (last && start >= last->start && end == last->start + last->inserted) {
+    const bool continues_last = last && start >= last->start && end == last->start + last->inserted;
+    if (continues_last) {
       last->inserted = start - last->start + change.text.size();
     } else {
       if (undo_.size() == most_steps) undo_.erase(undo_.begin());
@@ -137,17 +143,17 @@ void TextEditor::replace(Range range, std::u16string_view text) {
 
   text_.replace(range.start, range.size(), text);
   for (size_t i = behind; i < paragraphs_.size(); ++i) paragraphs_[i].start += growth;
-  std::vector<Paragraph> made = split(paragraphs_[first].start, last ? text_.size() : paragraphs_[behind].start, last);
+  const size_t end = last ? text_.size() : paragraphs_[behind].start;
+  std::vector<Paragraph> made = split(paragraphs_[first].start, end, last);
+  const size_t replaced = behind - first;
   const auto at = paragraphs_.begin() + ptrdiff_t(first);
-  if (made.size() > behind - first) {
-    paragraphs_.insert(at, made.size() - (behind - first), {});
-  } else {
-    paragraphs_.erase(at, at + ptrdiff_t(behind - first - made.size()));
-  }
+  if (made.size() > replaced) paragraphs_.insert(at, made.size() - replaced, {});
+  else paragraphs_.erase(at, at + ptrdiff_t(replaced - made.size()));
   std::ranges::move(made, paragraphs_.begin() + ptrdiff_t(first));
 
+  // The view goes on beginning at the same line, as far as that is still there.
   if (top_.paragraph >= behind) {
-    top_.paragraph += made.size() - (behind - first);
+    top_.paragraph += made.size() - replaced;
   } else if (top_.paragraph > first) {
     top_ = {first, 0};
   } else if (top_.paragraph == first && top_.index > 0) {
@@ -170,8 +176,9 @@ std::vector<TextEditor::Paragraph> TextEditor::split(size_t from, size_t to, boo
   const char16_t* const text = text_.data();
   while (from < to || last) {
     const size_t end = size_t(std::find_if(text + from, text + to, ends_line) - text);
-    if (end - from > longest)
+    if (end - from > longest) {
       while (end - from > longest / 2) add(piece_of({text + from, end - from}, longest / 4));
+    }
     add(end - from);
     if (end == to) break;
     const bool ends_with_pair = text[end] == u'\r' && end + 1 < to && text[end + 1] == u'\n';

@@ -7,6 +7,10 @@
 
 namespace kx::ui {
 
+// Characters beyond 0xFFFF take two units.
+constexpr bool begins_pair(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
+constexpr bool ends_pair(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
+
 struct Range {
   size_t start = 0;
   size_t end = 0;
@@ -15,6 +19,7 @@ struct Range {
   bool operator==(const Range&) const = default;
 };
 
+// What is about to happen to the text.
 struct Change {
   Range replaced;
   std::u16string text;
@@ -122,11 +127,11 @@ class TextEditor {
     mutable Layout layout;          // of those seen lately
     size_t end() const { return start + size; }
   };
+  // As shown: where a paragraph wraps, it has several.
   struct Line {
     size_t paragraph = 0;
     size_t index = 0;
-    bool operator==(const Line&) const = default;
-    bool operator<(const Line& l) const { return paragraph != l.paragraph ? paragraph < l.paragraph : index < l.index; }
+    auto operator<=>(const Line&) const = default;
   };
   // A paragraph in the view.
   struct Row {
@@ -135,6 +140,7 @@ class TextEditor {
     Point corner;
     Range selected;  // in the paragraph; one beyond it when its end is selected, too
   };
+  // What undo takes back: the text that was there, and where anchor and caret were.
   struct Step {
     size_t start;
     std::u16string removed;

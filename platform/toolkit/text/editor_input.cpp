@@ -5,7 +5,7 @@
 
 namespace kx::ui {
 
-// By one whole character. As seen, 1 is to the right.
+// By one whole character. As seen, 1 is to the right. At the edge of a paragraph the step leads into the next one.
 size_t TextEditor::stepped(size_t position, int direction, bool as_seen) const {
   const size_t index = paragraph_of(position);
   const Paragraph& paragraph = paragraphs_[index];
@@ -14,11 +14,14 @@ size_t TextEditor::stepped(size_t position, int direction, bool as_seen) const {
   const size_t next = as_seen ? shaped->step(own, direction) : shaped->next_character(own, direction);
   if (next != own) return paragraph.start + next;
   if (as_seen && options_.right_to_left) direction = -direction;
-  if (direction > 0) return index + 1 < paragraphs_.size() ? paragraphs_[index + 1].start : position;
+  if (direction > 0) {
+    const bool is_last = index + 1 == paragraphs_.size();
+    return is_last ? position : paragraphs_[index + 1].start;
+  }
   if (index == 0) return position;
   const Paragraph& before = paragraphs_[index - 1];
   if (before.end() < position) return before.end();
-  return before.start + layout(index - 1)->next_character(before.size, -1);
+  return before.start + layout(index - 1)->next_character(before.size, -1);  // a piece of the same long line
 }
 
 // A password has no words to give away.
@@ -28,7 +31,8 @@ size_t TextEditor::word_step(size_t position, int direction) const {
   const Paragraph& paragraph = paragraphs_[index];
   const bool at_edge = direction < 0 ? position == paragraph.start : position >= paragraph.end();
   if (at_edge) return stepped(position, direction, false);
-  return paragraph.start + layout(index)->word_edge(std::min(position, paragraph.end()) - paragraph.start, direction);
+  const size_t own = std::min(position, paragraph.end()) - paragraph.start;
+  return paragraph.start + layout(index)->word_edge(own, direction);
 }
 
 Range TextEditor::word_at(size_t position) const {
@@ -45,18 +49,19 @@ std::optional<size_t> TextEditor::destination(Key key) {
   switch (key.code) {
     case key_left:
     case key_right: {
-      const int direction = key.code == key_left ? -1 : 1;
-      if (key.with.control) return word_step(caret_, direction * forward);
+      const int as_seen = key.code == key_left ? -1 : 1;
+      const int in_text = as_seen * forward;
+      if (key.with.control) return word_step(caret_, in_text);
       const bool leaves_selection = !key.with.shift && anchor_ != caret_;
-      if (leaves_selection) return direction * forward < 0 ? selection().start : selection().end;
-      return stepped(caret_, direction, true);
+      if (leaves_selection) return in_text < 0 ? selection().start : selection().end;
+      return stepped(caret_, as_seen, true);
     }
     case key_home: return key.with.control ? 0 : line_around(caret_).start;
     case key_end: {
       if (key.with.control) return text_.size();
       const size_t end = line_around(caret_).end;
       if (line_at(end) == line_at(caret_)) return end;
-      return stepped(end, -1, false);
+      return stepped(end, -1, false);  // where a line wraps, its end is the next one's start
     }
     case key_up:
     case key_down:
@@ -85,13 +90,14 @@ bool TextEditor::key(Key key) {
   if (!target) return false;
   const bool vertical =
       key.code == key_up || key.code == key_down || key.code == key_page_up || key.code == key_page_down;
-  const std::optional<int32_t> column = vertical ? column_ : std::nullopt;
-  select(key.with.shift ? anchor_ : *target, *target);
-  column_ = column;
+  const std::optional<int32_t> column = column_;
+  select(key.with.shift ? anchor_ : *target, *target);  // which forgets the column
+  if (vertical) column_ = column;
   reveal_caret();
   return true;
 }
 
+// The selection, or without one the character or word beside the caret.
 void TextEditor::erase(int direction, bool word) {
   Change change{selection()};
   if (change.replaced.empty()) {
@@ -105,10 +111,10 @@ void TextEditor::erase(int direction, bool word) {
 // The halves of a pair arrive one by one. Undo takes typing back word by word.
 void TextEditor::type(char16_t c) {
   const char16_t first_half = first_half_;
-  first_half_ = (c & 0xFC00) == 0xD800 ? c : 0;
+  first_half_ = begins_pair(c) ? c : 0;
   std::u16string text(1, c);
   if (options_.read_only || first_half_) return;
-  if ((c & 0xFC00) == 0xDC00) {
+  if (ends_pair(c)) {
     if (!first_half) return;
     text.insert(0, 1, first_half);
   } else if (c == u'\r' || c == u'\n' || c == u'\t') {
@@ -128,6 +134,7 @@ void TextEditor::compose(std::u16string_view text, size_t caret) {
   reveal_caret();
 }
 
+// After a double click, the selection grows by whole words to both sides of the one that was clicked.
 void TextEditor::mouse(const Mouse& mouse) {
   const size_t position = position_at(mouse.at);
   if (mouse.action == Mouse::double_click) held_word_ = word_at(position);

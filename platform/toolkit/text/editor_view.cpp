@@ -9,12 +9,13 @@ namespace {
 
 constexpr size_t most_layouts = 400;
 
-// The number of units stays, so that positions hold. The second half of a hidden pair joins the first one's dot.
+// Control characters are shown as blanks, and those of a password as dots. The number of units stays, so that positions
+// hold: the second half of a hidden pair becomes a mark that joins the first one's dot.
 void disguise(std::u16string& text, bool password) {
   for (char16_t& c : text) {
     const bool is_control = c < u' ' && c != u'\t';
     const bool ends_line = c == u'\u0085' || c == u'\u2028' || c == u'\u2029';
-    if (password) c = (c & 0xFC00) == 0xDC00 ? u'\uFE00' : u'\u2022';
+    if (password) c = ends_pair(c) ? u'\uFE00' : u'\u2022';
     else if (is_control || ends_line) c = u' ';
   }
 }
@@ -25,8 +26,11 @@ void disguise(std::u16string& text, bool password) {
 
 // Until a paragraph is laid out, the width of a mean letter tells how much room it takes.
 void TextEditor::guess(const Paragraph& paragraph) const {
-  paragraph.width = int32_t(std::min<int64_t>(int64_t(paragraph.size) * metrics_.mean_width, 1 << 30));
-  paragraph.lines = options_.wrap ? paragraph.width / std::max(options_.view.width, 16) + 1 : 1;
+  constexpr int64_t widest = 1 << 30;
+  const int64_t width = int64_t(paragraph.size) * metrics_.mean_width;
+  paragraph.width = int32_t(std::min(width, widest));
+  paragraph.lines = 1;
+  if (options_.wrap) paragraph.lines += paragraph.width / std::max(options_.view.width, 16);
 }
 
 TextEditor::Layout TextEditor::shape(std::u16string text) const {
@@ -41,6 +45,7 @@ TextEditor::Layout TextEditor::shape(std::u16string text) const {
   return std::make_shared<draw::TextLayout>(text, options_.font, style);
 }
 
+// Made when somebody first asks for it. Of a long text, only those that were used lately are kept.
 TextEditor::Layout TextEditor::layout(size_t index) const {
   const Paragraph& paragraph = paragraphs_[index];
   if (paragraph.layout) return paragraph.layout;
@@ -64,6 +69,7 @@ int32_t TextEditor::indent(const draw::TextLayout& layout) const {
   return room;
 }
 
+// Whether the view shows all of the text. A single line always counts as fitting in height.
 bool TextEditor::fits() const {
   int32_t height = 0;
   for (size_t i = 0; i < paragraphs_.size(); ++i) {
@@ -130,23 +136,29 @@ size_t TextEditor::position_in(Line line, int32_t x) const {
   const auto lines = shaped->lines();
   const Rect bounds = lines[line.index].bounds;
   size_t position = shaped->position_at({x - indent(*shaped), bounds.y + bounds.height / 2});
-  // Where a line is wrapped, its end is the next one's start.
-  if (line.index + 1 < lines.size() && position >= lines[line.index + 1].start)
-    position = shaped->next_character(lines[line.index + 1].start, -1);
+  const bool is_wrapped = line.index + 1 < lines.size();
+  if (is_wrapped) {
+    // Its end is the next line's start, where the caret would show.
+    const size_t next_start = lines[line.index + 1].start;
+    if (position >= next_start) position = shaped->next_character(next_start, -1);
+  }
   return paragraphs_[line.paragraph].start + position;
 }
 
 // Above and below the view lie the lines that are next to it.
 size_t TextEditor::position_at(Point at) const {
+  const int32_t x = at.x + left_;
+  if (at.y < 0) return position_in(moved(top_, at.y / metrics_.height - 1), x);
+  if (!options_.multiline) return position_in(top_, x);
   Line line = top_;
-  if (at.y < 0) line = moved(line, at.y / metrics_.height - 1);
-  for (int32_t y = 0; at.y >= 0 && options_.multiline;) {
-    y += layout(line.paragraph)->lines()[line.index].bounds.height;
+  int32_t foot = 0;
+  while (true) {
+    foot += layout(line.paragraph)->lines()[line.index].bounds.height;
     const Line next = moved(line, 1);
-    if (y > at.y || next == line) break;
+    const bool is_last = next == line;
+    if (foot > at.y || is_last) return position_in(line, x);
     line = next;
   }
-  return position_in(line, at.x + left_);
 }
 
 // ---- Scrolling
@@ -154,7 +166,8 @@ size_t TextEditor::position_at(Point at) const {
 // The first line of a view whose last whole line is this one.
 TextEditor::Line TextEditor::top_for_bottom(Line line) const {
   const auto height = [&](Line l) { return layout(l.paragraph)->lines()[l.index].bounds.height; };
-  for (int32_t used = height(line); line != Line();) {
+  int32_t used = height(line);
+  while (line != Line()) {
     const Line above = moved(line, -1);
     used += height(above);
     if (used > options_.view.height) break;
@@ -168,7 +181,8 @@ void TextEditor::keep_top_in_text() {
   if (top_ == Line()) return;
   top_.index = std::min(top_.index, lines_in(top_.paragraph) - 1);
   const size_t last = paragraphs_.size() - 1;
-  if (last - top_.paragraph > size_t(options_.view.height / metrics_.height) + 1) return;
+  const bool surely_full = last - top_.paragraph > size_t(options_.view.height / metrics_.height) + 1;
+  if (surely_full) return;
   top_ = std::min(top_, top_for_bottom({last, lines_in(last) - 1}));
 }
 
@@ -178,22 +192,29 @@ void TextEditor::scroll_lines(int64_t by) {
 }
 
 TextEditor::Extent TextEditor::extent() const {
-  const Row last = rows().back();  // what is in the view is never guessed
+  // What is in the view is never guessed, so whether more lies below is certain.
+  const Row last = rows().back();
   const bool reaches_beyond = last.corner.y + last.layout->size().height > options_.view.height;
   const Line last_line{last.paragraph, last.layout->lines().size() - 1};
-  const bool more_below = last.paragraph + 1 < paragraphs_.size() || (reaches_beyond && top_ != last_line);
-  Extent extent{0, int32_t(top_.index), std::max(options_.view.height / metrics_.height, 1), 0, left_};
+  const bool more_of_last = reaches_beyond && top_ != last_line;
+  const bool more_below = last.paragraph + 1 < paragraphs_.size() || more_of_last;
+
+  Extent extent{
+      .first_line = int32_t(top_.index), .page = std::max(options_.view.height / metrics_.height, 1), .left = left_};
   const Paragraph* const top = &paragraphs_[top_.paragraph];
   for (const Paragraph& paragraph : paragraphs_) {
     if (&paragraph == top) extent.first_line += extent.lines;
     extent.lines += paragraph.lines;
     if (paragraph.width > extent.width) extent.width = paragraph.width;
   }
-  extent.lines = std::max(extent.lines, extent.first_line + extent.page + more_below);
+  int32_t least_lines = extent.first_line + extent.page;
+  if (more_below) ++least_lines;
+  extent.lines = std::max(extent.lines, least_lines);
   extent.width = options_.wrap ? 0 : std::max(extent.width + 1, left_ + options_.view.width);
   return extent;
 }
 
+// The end, and lines near the view, are found exactly. Others lie where the guesses say.
 void TextEditor::scroll_to_line(int32_t number) {
   const Extent now = extent();
   if (number > 0 && number >= now.lines - now.page) {
@@ -211,24 +232,30 @@ void TextEditor::scroll_to_line(int32_t number) {
   keep_top_in_text();
 }
 
+// In the text, before it is scrolled.
 int32_t TextEditor::caret_x() const {
   const size_t index = paragraph_of(caret_);
+  const Paragraph& paragraph = paragraphs_[index];
   const Layout shaped = layout(index);
-  return indent(*shaped) + shaped->caret_at(std::min(caret_, paragraphs_[index].end()) - paragraphs_[index].start).x;
+  const size_t own = std::min(caret_, paragraph.end()) - paragraph.start;
+  return indent(*shaped) + shaped->caret_at(own).x;
 }
 
+// Scrolls as little as is needed. Across, the caret doesn't stop at the very edge when it comes from the right.
 void TextEditor::reveal_caret() {
   if (options_.view.width <= 0) return;
   const Line line = line_at(caret_);
-  top_ = line < top_ ? line : std::max(top_, top_for_bottom(line));
+  if (line < top_) top_ = line;
+  else top_ = std::max(top_, top_for_bottom(line));
   keep_top_in_text();
   if (options_.wrap) return;
   const int32_t width = options_.view.width;
   const int32_t x = composition_.empty() ? caret_x() : caret().x + left_;
   if (x < left_) left_ = std::max(x - width / 4, 0);
   if (x >= left_ + width) left_ = x - width + 1;
-  if (!options_.multiline && composition_.empty())
-    left_ = std::min(left_, std::max(layout(0)->size().width + 1 - width, 0));
+  if (options_.multiline || !composition_.empty()) return;
+  const int32_t furthest = std::max(layout(0)->size().width + 1 - width, 0);  // no room is left behind one line
+  left_ = std::min(left_, furthest);
 }
 
 // ---- Painting
@@ -239,7 +266,9 @@ std::vector<TextEditor::Row> TextEditor::rows() const {
   const Range selected = composition_.empty() ? selection() : Range();
   const size_t composing = composition_.empty() ? SIZE_MAX : paragraph_of(caret_);
   int32_t y = 0;
-  for (size_t i = top_.paragraph; i < paragraphs_.size() && (rows.empty() || y < options_.view.height); ++i) {
+  for (size_t i = top_.paragraph; i < paragraphs_.size(); ++i) {
+    const bool view_is_full = !rows.empty() && y >= options_.view.height;
+    if (view_is_full) break;
     const Paragraph& paragraph = paragraphs_[i];
     const auto inside = [&](size_t at) {
       return std::clamp(at, paragraph.start, paragraph.end() + 1) - paragraph.start;
@@ -249,10 +278,14 @@ std::vector<TextEditor::Row> TextEditor::rows() const {
       std::u16string text = text_.substr(paragraph.start, paragraph.size);
       shaped = shape(text.insert(std::min(inside(caret_), text.size()), composition_));
     }
-    if (i == top_.paragraph) y = -shaped->lines()[std::min(top_.index, shaped->lines().size() - 1)].bounds.y;
+    if (i == top_.paragraph) {
+      const size_t top_line = std::min(top_.index, shaped->lines().size() - 1);
+      y = -shaped->lines()[top_line].bounds.y;
+    }
     if (!options_.multiline) y = (options_.view.height - shaped->size().height + 1) / 2;
     Range own{inside(selected.start), inside(selected.end)};
-    rows.push_back({i, shaped, {indent(*shaped) - left_, y}, own.empty() ? Range() : own});
+    if (own.empty()) own = {};
+    rows.push_back({i, shaped, {indent(*shaped) - left_, y}, own});
     y += shaped->size().height;
   }
   return rows;
@@ -270,6 +303,7 @@ Rect TextEditor::caret() const {
   return {};
 }
 
+// The places of a stretch of text, a rectangle for each piece of a line.
 std::vector<Rect> TextEditor::covering(Range range) const {
   std::vector<Rect> all;
   for (const Row& row : rows()) {
@@ -307,11 +341,13 @@ std::vector<Rect> TextEditor::places(Range range) const {
 
 void TextEditor::paint(Canvas& canvas, const Colors& colors) const {
   const Rect clip = canvas.clip();
-  for (const Row& row : rows())
-    if (row.corner.y < clip.bottom() && row.corner.y + row.layout->size().height > clip.y)
-      paint_row(canvas, row, colors);
+  for (const Row& row : rows()) {
+    const int32_t foot = row.corner.y + row.layout->size().height;
+    if (row.corner.y < clip.bottom() && foot > clip.y) paint_row(canvas, row, colors);
+  }
 }
 
+// The text, a line under what is being composed, and over it the selection with its part of the text in another colour.
 void TextEditor::paint_row(Canvas& canvas, const Row& row, const Colors& colors) const {
   const Paragraph& paragraph = paragraphs_[row.paragraph];
   const bool shows_selection = !row.selected.empty() && colors.selection.alpha > 0;
@@ -325,9 +361,12 @@ void TextEditor::paint_row(Canvas& canvas, const Row& row, const Colors& colors)
   if (!shows_selection) return;
   std::vector<Rect> parts =
       row.layout->covering(row.selected.start, std::min<size_t>(row.selected.end, paragraph.size));
-  if (row.selected.end > paragraph.size) {  // the end of the line
+  if (row.selected.end > paragraph.size) {
+    // The end of the line is selected, too, which shows as a narrow strip.
+    constexpr int32_t width = 4;
     const Rect line = row.layout->lines().back().bounds;
-    parts.push_back({options_.right_to_left ? line.x - 4 : line.right(), line.y, 4, line.height});
+    const int32_t x = options_.right_to_left ? line.x - width : line.right();
+    parts.push_back({x, line.y, width, line.height});
   }
   for (Rect& part : parts) part = part.moved(row.corner);
   const Canvas::Clipped clipped(canvas, parts);

@@ -58,8 +58,10 @@ bool MaskEdit::admit(Change& change) {
   const std::u16string& shown = editor_.text();
   const Range selected = change.replaced;
   const bool is_key = !change.erases && change.text.size() == 1;
-  bool goes_on = false;
+  bool goes_on = false;  // from where the last key has ended
   if (typed_ && selected.empty()) goes_on = typed_->caret == selected.start && typed_->shown == shown;
+
+  // What the mask makes of it. Nothing: it can't be entered here.
   std::optional<EditMask::Text> next;
   if (change.erases) next = mask_->erase(shown, editor_.caret_position(), change.erases);
   else if (change.text.size() > 1) next = mask_->paste(shown, selected.start, selected.end, change.text);
@@ -74,9 +76,11 @@ bool MaskEdit::admit(Change& change) {
   const bool stays = next->shown == shown && selected.empty() && next->caret == selected.start;
   if (next->open && stays) return false;
   change = {{0, shown.size()}, next->shown, 0, next->caret};
+
+  // The limit only keeps the text from growing.
   const bool fits = Edit::admit(change) && change.text.size() == next->shown.size();
-  if (!fits && next->shown.size() > shown.size()) return false;
   if (!fits) {
+    if (next->shown.size() > shown.size()) return false;
     editor_.overflowed = false;
     change.text = next->shown;
   }
@@ -101,10 +105,11 @@ void MaskEdit::enter() {
   select_all();
 }
 
+// Steps the part of the value in which the caret is, or was before all was selected.
 void MaskEdit::spin(int direction) {
   if (read_only()) return;
-  const bool all = editor_.selection().size() == editor_.text().size();
-  const size_t at = all ? std::min(left_at_, editor_.text().size()) : editor_.caret_position();
+  const bool all_selected = editor_.selection().size() == editor_.text().size();
+  const size_t at = all_selected ? std::min(left_at_, editor_.text().size()) : editor_.caret_position();
   const EditMask::Text next = mask_->spin(editor_.text(), at, direction, {increment_, limits_, before_});
   editor_.apply({{0, editor_.text().size()}, next.shown, 0, next.caret});
   settle();
@@ -128,7 +133,7 @@ bool MaskEdit::on_key(Key key) {
   if (edits) typed_.reset();
   const bool up_or_down = key == Key{key_up} || key == Key{key_down};
   if (!spins_ || !up_or_down) return Edit::on_key(key);
-  const auto takes = takes_key;
+  const std::function<bool(Key)> takes = takes_key;
   const bool taken = takes && takes(key);
   if (!taken) spin(key.code == key_up ? 1 : -1);
   return true;
@@ -182,11 +187,14 @@ void MaskEdit::paint(Canvas& canvas) {
     const unsigned lower = look::when(held_ < 0, look::pressed);
     look::spin_arrows(canvas, arrows(), state | upper, state | lower);
   }
+  // A short line marks each vacant place.
   const Canvas::Within within(canvas, view());
   const std::u16string& shown = editor_.text();
-  for (size_t at = shown.find(EditMask::vacant); at != shown.npos; at = shown.find(EditMask::vacant, at + 1))
+  for (size_t at = 0; at < shown.size(); ++at) {
+    if (shown[at] != EditMask::vacant) continue;
     for (const Rect& place : editor_.covering({at, at + 1}))
       canvas.fill({place.x, place.bottom() - 2, place.width - 1, 1}, text_color().faded(.35));
+  }
 }
 
 Cursor MaskEdit::cursor_at(Point at) const {
@@ -198,8 +206,9 @@ void MaskEdit::describe(Accessible& self) const {
   if (spins_ && self.role == Accessible().role) self.role = "spin button";
   Edit::describe(self);
   // A date or a name has no number, but readers say the text of a field with arrows when its number is another.
+  if (!spins_) return;
   const std::u16string shown = value().value_or(text_);
-  if (spins_) self.number = is_number(shown) ? parse_double(shown) : double(editor_.revision());
+  self.number = is_number(shown) ? parse_double(shown) : double(editor_.revision());
 }
 
 }  // namespace kx::ui

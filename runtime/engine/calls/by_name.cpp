@@ -255,8 +255,10 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
   if (found) {
     KnownRoutine known = *found;  // another one may take its place in the table
     known.fits &= take_values(s, arguments);
-    const bool lives = slot0->node.object == object || rt_error(s, err_null_object);
-    if (!lives) return after_entering(s, call + 1, slot0, op[3], call_failed);
+    if (slot0->node.object != object) {  // a script that ran meanwhile has destroyed it
+      rt_error(s, err_null_object);
+      return after_entering(s, call + 1, slot0, op[3], call_failed);
+    }
     return after_entering(s, call + 1, slot0, op[3], enter_known(s, known, object, slot0, op[3]));
   }
   make_packages(s, caller, arguments);

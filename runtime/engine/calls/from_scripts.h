@@ -49,7 +49,7 @@ uint32_t calls_taken_off(const ObThis*);  // by a debugger
 // instruction of the session's current frame, or nowhere (null) when the run is over.
 
 const Ins* enter_call(ObThis*, const Ins* call);
-// Of a native, when the object and the arguments are what its row wants and nobody watches.
+// Calls a native, when the object and the arguments are what its row wants and nobody watches.
 const Ins* call_known_native(ObThis*, const Ins* next, const CallTarget&, OB_OBJECT_BASE*, Slot* slot0);
 // Releases what ends with a quick call. False: the script must not just go on.
 bool end_quick_call(ObThis*, const Ins* call, Slot* base);

@@ -29,9 +29,19 @@ static bool only_computes(const uint16_t* op, const uint16_t* before = nullptr) 
   // clang-format on
 }
 
+// Whether an instruction reads a field or an item, which can fail.
 static bool reads_member(uint16_t op) {
-  return op == SM_DOT || op == SM_DOT_DOUBLE || op == SM_DOT_LONGLONG || op == SM_DOT_DEC || op == SM_INDEX_ERR_CHK ||
-         op == SM_INDEX_ERR_CHK_DBL || op == SM_INDEX_ERR_CHK_LONGLONG || op == SM_INDEX_ERR_CHK_DEC;
+  switch (op) {
+    case SM_DOT:
+    case SM_DOT_DOUBLE:
+    case SM_DOT_LONGLONG:
+    case SM_DOT_DEC:
+    case SM_INDEX_ERR_CHK:
+    case SM_INDEX_ERR_CHK_DBL:
+    case SM_INDEX_ERR_CHK_LONGLONG:
+    case SM_INDEX_ERR_CHK_DEC: return true;
+    default: return false;
+  }
 }
 
 static bool is_subscript(uint16_t op) {
@@ -41,23 +51,27 @@ static bool is_subscript(uint16_t op) {
 // Whether this part of the code has just run, word for word, so that it wouldn't fail now either.
 bool Decoder::has_run(uint32_t begin, uint32_t end) const {
   const std::vector<uint16_t>& code = block_.code;
-  for (uint32_t at = unchanged_from_; at + (end - begin) <= next_; at += 1 + opcode_info(code[at])->operands)
+  const uint32_t length = end - begin;
+  for (uint32_t at = unchanged_from_; at + length <= next_; at += 1 + opcode_info(code[at])->operands) {
     if (std::equal(code.begin() + begin, code.begin() + end, code.begin() + at)) return true;
+  }
   return false;
 }
 
 // The `and` or `or` whose second part begins there and may be left out; or 0.
 uint32_t Decoder::end_of_part(uint32_t at) const {
-  std::vector<uint32_t> begins;  // of what the values on the stack come from
+  std::vector<uint32_t> begins;  // for each value on the stack, where the code that computes it begins
   std::string takes;
   std::string leaves;
-  for (const uint16_t* before = nullptr; at < block_.code.size() && !verified_.targets[at];) {
+  const uint16_t* before = nullptr;
+  while (at < block_.code.size() && !verified_.targets[at]) {
     const uint16_t* op = &block_.code[at];
     const uint32_t end = at + 1 + opcode_info(op[0])->operands;
     takes.clear();
     leaves.clear();
     expand_stack_use(op, takes, leaves);
-    if (takes.size() > begins.size()) {  // it takes the first part, too
+    const bool takes_first_part = takes.size() > begins.size();
+    if (takes_first_part) {
       const bool joins = op[0] == SM_AND || op[0] == SM_OR;
       return joins && begins.size() == 1 ? at : 0;
     }
@@ -74,11 +88,12 @@ uint32_t Decoder::end_of_part(uint32_t at) const {
   return 0;
 }
 
-// The stack holds nothing but a condition. If it can settle the whole, there is a jump then, and what follows stands
-// for the rest alone.
+// The stack holds nothing but a condition. If that alone can settle the whole one, the code jumps there and then, and
+// what follows stands for the rest alone.
 Decoder::Early Decoder::settles_condition() const {
   Early early;
-  for (uint32_t at = next_; at < block_.code.size() && !verified_.targets[at];) {
+  uint32_t at = next_;
+  while (at < block_.code.size() && !verified_.targets[at]) {
     const uint16_t* op = &block_.code[at];
     if (settled_.contains(at)) {
       ++at;
@@ -91,7 +106,7 @@ Decoder::Early Decoder::settles_condition() const {
     }
     const uint32_t joined = end_of_part(at);
     if (!joined) return {};
-    const bool when = block_.code[joined] == SM_OR;
+    const bool when = block_.code[joined] == SM_OR;  // true settles an `or`, and false an `and`
     if (!early.joined) early = {joined, 0, when};
     else if (early.when != when) return {};
     at = joined + 1;

@@ -19,10 +19,11 @@ uint16_t signature_number(const std::vector<uint16_t>& types) {
   static std::map<std::vector<uint16_t>, uint16_t> numbers;
   static std::array<uint16_t, most_counted + 1> given_out;
   std::lock_guard lock(mutex);
-  auto found = numbers.find(types);
+  const auto found = numbers.find(types);
   if (found != numbers.end()) return found->second;
   const uint16_t count = uint16_t(std::min<size_t>(types.size(), most_counted));
-  if (given_out[count] + 1 == unnumbered_types) return uint16_t(count << 12 | unnumbered_types);
+  const bool is_full = given_out[count] + 1 == unnumbered_types;
+  if (is_full) return uint16_t(count << 12 | unnumbered_types);
   ++given_out[count];
   const uint16_t number = uint16_t(count << 12 | given_out[count]);
   numbers[types] = number;
@@ -63,12 +64,14 @@ void Decoder::run() {
 
 void Decoder::lay_out_frame() {
   const std::vector<LookupEntry>& variables = routine_.source->locals.entries;
-  if (variables.size() + verified_.depth + 64 > max_frame_slots) throw BadCode("too many variables");
-  known_.assign(1, known_object);
+  constexpr size_t spare_slots = 64;  // for constants, and parameters that get a variable of their own
+  if (variables.size() + verified_.depth + spare_slots > max_frame_slots) throw BadCode("too many variables");
+  known_.assign(1, known_object);  // slot 0 has the object whose script runs
   shared_.assign(1, false);
   for (uint16_t k = 0; k < variables.size(); ++k) lay_out_variable(k);
+
+  // An object parameter gets a variable of its own, of the declared class.
   for (uint16_t k = 0; k < routine_.parameters; ++k) {
-    // An object parameter gets a variable of its own, of the declared class.
     const OBDATA declared = frame_.initial[k];
     if (known_[k + 1] != known_object || (declared.flags & mode_mask)) continue;
     frame_.initial.push_back(declared);
@@ -78,32 +81,36 @@ void Decoder::lay_out_frame() {
     std::erase(frame_.release, uint16_t(k + 1));
     frame_.release.push_back(frame_.variable_slot[k]);
   }
+
+  // What the code does with each variable.
   changed_.assign(shared_.size(), false);
   for (size_t at = 0; at < block_.code.size(); at += 1 + opcode_info(block_.code[at])->operands) {
     const uint16_t* op = &block_.code[at];
-    if ((op[0] == SM_PUSH_LOCAL_VAR_RP || op[0] == SM_PUSH_LOCAL_VAR_LV) && op[1] < variables.size()) {
+    const bool refers = op[0] == SM_PUSH_LOCAL_VAR_RP;
+    if ((refers || op[0] == SM_PUSH_LOCAL_VAR_LV) && op[1] < variables.size()) {
       const uint16_t slot = frame_.variable_slot[op[1]];
       changed_[slot] = true;
-      if (op[0] == SM_PUSH_LOCAL_VAR_RP) shared_[slot] = true;
+      if (refers) shared_[slot] = true;
     }
-    has_finally_ |= op[0] == SM_GOSUB;
-    has_try_ |= op[0] == SM_PUSH_TRY || has_finally_;
+    if (op[0] == SM_GOSUB) has_finally_ = true;
+    if (op[0] == SM_PUSH_TRY || has_finally_) has_try_ = true;
   }
   if (verified_.leaves_value && !routine_.is_expression) throw BadCode("it leaves values behind");
-  if (!verified_.jumps_back.empty() && routine_.embedded.empty()) lay_out_constants();
+  const bool has_loops = !verified_.jumps_back.empty();
+  if (has_loops && routine_.embedded.empty()) lay_out_constants();
   first_temp_ = uint32_t(frame_.initial.size() + 1);
   frame_.bytes = uint32_t((first_temp_ + verified_.depth + 3) * sizeof(Slot));
 }
 
+// The slot of a parameter or variable: what it begins as, and what has to be done with it when the routine ends.
 void Decoder::lay_out_variable(uint16_t number) {
   const LookupEntry& variable = routine_.source->locals.entries[number];
-  OBDATA node = variable.reference_kind() == 1 ? node_long(0) : variable.node;  // only a name for a global one
+  const bool is_global = variable.reference_kind() == 1;  // there is only its name here
+  OBDATA node = is_global ? node_long(0) : variable.node;
   if (!node.is_array()) node = ot_resolve_const(session_, pool(uint32_t(node.u)), node);
   node.flags |= flag_in_use;
   if (class_kind(node.type) == ClassKind::group) node.group = routine_.group->id;
   const uint16_t type = known_type(node);
-  const bool parameter = number < routine_.parameters;
-  const bool lent = node.flags & mode_mask;  // a package or a value that stays the caller's
   if (held_by_pointer(node.type)) node.mark = mark_borrowed;
   if (type == known_array) node.u = 0;
   frame_.initial.push_back(node);
@@ -111,17 +118,24 @@ void Decoder::lay_out_variable(uint16_t number) {
   frame_.variable_slot.push_back(slot);
   known_.push_back(type);
   shared_.push_back(false);
-  const bool object = (type == known_object || type == unknown_type) && !node.is_reference();
-  if (!is_word(type) && !(parameter && lent)) frame_.release.push_back(slot);
-  else if (type == known_object) frame_.release.insert(frame_.release.begin() + read_only_++, slot);
-  else if (parameter && lent && object) frame_.only_held.push_back(slot);
+
+  // A parameter may be lent: a package, or a value that stays the caller's.
+  const bool lent = number < routine_.parameters && node.flags & mode_mask;
+  if (!is_word(type) && !lent) {
+    frame_.release.push_back(slot);
+  } else if (type == known_object) {
+    frame_.release.insert(frame_.release.begin() + read_only_, slot);
+    ++read_only_;
+  } else if (lent && type == unknown_type && !node.is_reference()) {
+    frame_.only_held.push_back(slot);
+  }
 }
 
 // In a routine with loops, constants that instructions can't carry lie in the frame.
 void Decoder::lay_out_constants() {
   constexpr size_t most = 32;
   const size_t first = frame_.initial.size();
-  auto add = [&](const OBDATA& value) {
+  const auto add = [&](const OBDATA& value) {
     if (frame_.initial.size() - first >= most || hidden_slot(value) >= 0) return;
     frame_.initial.push_back(value);
     known_.push_back(value.type);
@@ -134,23 +148,26 @@ void Decoder::lay_out_constants() {
     if (op[0] == SM_PUSH_CONST_DOUBLE || op[0] == SM_PUSH_CONST_LONGLONG) add(pooled_number(op));
     if (op[0] == SM_PUSH_CONST_STRING || op[0] == SM_PUSH_CONST_DEC) {
       const uint16_t type = op[0] == SM_PUSH_CONST_DEC ? type_decimal : type_string;
-      if (void* payload = payload_constant(pool(operand32(op)), operand32(op), type))
-        add(node_pointer(payload, type, mark_borrowed));
+      void* payload = payload_constant(pool(operand32(op)), operand32(op), type);
+      if (payload) add(node_pointer(payload, type, mark_borrowed));
     }
     if (op[0] == SM_PUSH_CONST_FLOAT) add(node_real(std::bit_cast<float>(operand32(op))));
+
     // Multiplications and most calls of built-in functions have no form that carries a number.
     const uint16_t* next = op + 1 + opcode_info(op[0])->operands;
     if (next >= code.data() + code.size()) break;
-    const bool needed =
-        next[0] == SM_MULT_LONG || (next[0] == SM_PUSH_FUNC_CLASS && next[2] == ids::type::systemfunctions);
-    if (op[0] == SM_PUSH_CONST_LONG && needed) add(node_long(int32_t(operand32(op))));
-    if (op[0] == SM_PUSH_CONST_INT && needed) add(node_integer(int16_t(op[1])));
+    const bool calls_built_in = next[0] == SM_PUSH_FUNC_CLASS && next[2] == ids::type::systemfunctions;
+    if (next[0] != SM_MULT_LONG && !calls_built_in) continue;
+    if (op[0] == SM_PUSH_CONST_LONG) add(node_long(int32_t(operand32(op))));
+    if (op[0] == SM_PUSH_CONST_INT) add(node_integer(int16_t(op[1])));
   }
 }
 
 int Decoder::hidden_slot(const OBDATA& value) const {
-  for (size_t i = hidden_from_; i < frame_.initial.size(); ++i)
-    if (frame_.initial[i].u == value.u && frame_.initial[i].type == value.type) return int(i + 1);
+  for (size_t i = hidden_from_; i < frame_.initial.size(); ++i) {
+    const OBDATA& constant = frame_.initial[i];
+    if (constant.u == value.u && constant.type == value.type) return int(i + 1);
+  }
   return -1;
 }
 
@@ -165,11 +182,11 @@ OBDATA Decoder::pooled_number(const uint16_t* op) const {
 // Callers lend structures and arrays. A routine that might change one, or see it change, makes a copy first.
 void Decoder::own_parameter(uint16_t number) {
   const uint16_t type = known_type(frame_.initial[number]);
-  const bool structure = type == known_object && frame_.initial[number].flags & flag_autoinstantiate;
+  const bool structures = frame_.initial[number].flags & flag_autoinstantiate;
+  const bool structure = type == known_object && structures;
   if (type != known_array && type != unknown_type && !structure) return;
   bool reads = type != unknown_type && !changed_[frame_.variable_slot[number]];
   const std::vector<uint16_t>& code = block_.code;
-  const bool structures = frame_.initial[number].flags & flag_autoinstantiate;
   for (size_t at = 0; reads && at < code.size(); at += 1 + opcode_info(code[at])->operands) {
     if (code[at] == SM_PUSH_LOCAL_VAR && code[at + 1] == number) reads = only_reads(&code[at], structures);
     else if (code[at] == SM_PUSH_LOCAL_VAR_ANY && code[at + 1] == number) reads = false;
@@ -184,6 +201,7 @@ void Decoder::emit_prologue() {
   }
 }
 
+// What has to be done with an argument before the routine's own code runs.
 void Decoder::begin_parameter(uint16_t number) {
   const OBDATA& node = frame_.initial[number];
   const uint16_t slot = frame_.variable_slot[number];
@@ -226,30 +244,35 @@ void Decoder::begin_instruction() {
     flush();
     movable_ = -1;
     stack_.clear();
-    if (is_label)
-      for (char kind : label->second.slots) {
-        Operand o;
-        o.kind = kind;
-        o.slot = next_slot();
-        o.foreign = o.owns = true;
-        stack_.push_back(o);
-      }
+    const std::string_view kinds = is_label ? std::string_view(label->second.slots) : std::string_view();
+    for (const char kind : kinds) {
+      Operand value;
+      value.kind = kind;
+      value.slot = next_slot();
+      value.foreign = true;
+      value.owns = true;
+      stack_.push_back(value);
+    }
   }
   where_[pc_] = int32_t(code_.code.size());
 }
 
 uint16_t Decoder::own_slot(size_t index) const {
   size_t slot = first_temp_ + index;
-  for (size_t i = 0; i < index; ++i) slot += size_t(stack_[i].wide) - (stack_[i].where == Operand::variable);
+  for (size_t i = 0; i < index; ++i) {
+    if (stack_[i].wide) ++slot;
+    if (stack_[i].where == Operand::variable) --slot;
+  }
   return uint16_t(slot);
 }
 
 uint16_t Decoder::live() const {
   uint16_t slots = uint16_t(first_temp_);
-  for (const Operand& o : stack_) {
-    if (o.where == Operand::variable) continue;
-    const bool has_slot = o.where == Operand::temporary || o.where == Operand::field || o.where == Operand::to_decimal;
-    if (!has_slot || o.slot != slots) break;
+  for (const Operand& operand : stack_) {
+    const Operand::Where where = operand.where;
+    if (where == Operand::variable) continue;
+    const bool has_slot = where == Operand::temporary || where == Operand::field || where == Operand::to_decimal;
+    if (!has_slot || operand.slot != slots) break;
     ++slots;
   }
   return slots;
@@ -301,21 +324,24 @@ void Decoder::finish() {
   }
   emit(ins_RETURN, 0, how_it_ends());
   fix_jumps();
-  for (const QuickForm& form : quick_calls_)
-    if (code_.at[form.call].wants_number)
-      reinterpret_cast<QuickPlaces&>(code_.code[form.at + 1]).ending |= QuickPlaces::wants_number;
+  for (const QuickForm& form : quick_calls_) {
+    if (!code_.at[form.call].wants_number) continue;
+    QuickPlaces& places = reinterpret_cast<QuickPlaces&>(code_.code[form.at + 1]);
+    places.ending |= QuickPlaces::wants_number;
+  }
   join_pairs();
   if (kind_ != Decoding::lean) {
     routine_.other_code(kind_) = std::make_unique<DecodedCode>(std::move(code_));
     routine_.watched = true;
-  } else {
-    routine_.frame = std::move(frame_);
-    if (const std::vector<OBDATA>& all = routine_.frame.initial; all.size() > routine_.parameters) {
-      routine_.first_variable = all.data() + routine_.parameters;
-      routine_.last_variable = all.data() + all.size();
-    }
-    routine_.lean = std::move(code_);
+    return;
   }
+  routine_.frame = std::move(frame_);
+  const std::vector<OBDATA>& all = routine_.frame.initial;
+  if (all.size() > routine_.parameters) {
+    routine_.first_variable = all.data() + routine_.parameters;
+    routine_.last_variable = all.data() + all.size();
+  }
+  routine_.lean = std::move(code_);
 }
 
 void Decoder::fix_jumps() {
@@ -329,8 +355,8 @@ void Decoder::fix_jumps() {
   }
 }
 
-// The second must work on what the first one has made, or read, and leave its result there. Of two operations on reals
-// it must be the left operand, and only that.
+// Makes one instruction of two where there is a form for that (KX_PAIRS). The second must work on what the first one
+// has made, or read, and leave its result there. Of two operations on reals it must be the left operand, and only that.
 void Decoder::join_pairs() {
   static constexpr struct {
     InsCode first, second, both;
@@ -344,13 +370,14 @@ void Decoder::join_pairs() {
     const size_t next = at + (first.label == ins_labels[ins_COMPUTE] ? 2 : 1);
     if (next == code_.code.size()) break;
     Ins& second = code_.code[next];
-    const auto* pair = std::ranges::find_if(pairs, [&](const auto& p) {
-      return first.label == ins_labels[p.first] && second.label == ins_labels[p.second];
+    const auto* pair = std::ranges::find_if(pairs, [&](const auto& known) {
+      return first.label == ins_labels[known.first] && second.label == ins_labels[known.second];
     });
-    if (first.label == ins_labels[ins_LOAD_CONST] || first.label == ins_labels[ins_SUBSCRIPT] ||
-        first.label == ins_labels[ins_SUBSCRIPTS] || first.label == ins_labels[ins_CALL_QUICK])
-      ++at;  // what follows is any number, no instruction
+    // What follows these is any number, no instruction.
+    constexpr InsCode with_data[] = {ins_LOAD_CONST, ins_SUBSCRIPT, ins_SUBSCRIPTS, ins_CALL_QUICK};
+    if (std::ranges::any_of(with_data, [&](InsCode code) { return first.label == ins_labels[code]; })) ++at;
     if (pair == std::end(pairs)) continue;
+
     const bool reads = pair->first == ins_GET_FIELD || pair->first == ins_GET_OBJECT;
     if (reads && (second.b != first.a || second.a != first.a)) continue;
     if (pair->first == ins_GET_ARGUMENT && second.b != first.a) continue;
@@ -368,21 +395,22 @@ void Decoder::join_pairs() {
 
 // ---- Operands
 
-Operand& Decoder::push(Operand o) {
-  stack_.push_back(o);
+Operand& Decoder::push(Operand operand) {
+  stack_.push_back(operand);
   return stack_.back();
 }
 
 void Decoder::push_result(uint16_t type, bool movable) {
-  Operand o;
-  o.type = type;
-  o.slot = next_slot();
-  stack_.push_back(o);
+  Operand operand;
+  operand.type = type;
+  operand.slot = next_slot();
+  stack_.push_back(operand);
   movable_ = movable ? int64_t(code_.code.size()) - 1 : -1;
 }
 
-bool Decoder::just_made(const Operand& o) const {
-  return o.where == Operand::temporary && !o.narrow && movable_ >= 0 && code_.code[size_t(movable_)].a == off(o.slot);
+bool Decoder::just_made(const Operand& operand) const {
+  if (operand.where != Operand::temporary || operand.narrow || movable_ < 0) return false;
+  return code_.code[size_t(movable_)].a == off(operand.slot);
 }
 
 NumberFunction Decoder::last_calculation() const {
@@ -390,32 +418,35 @@ NumberFunction Decoder::last_calculation() const {
   return reinterpret_cast<NumberFunction>(const_cast<void*>(code_.code.back().label));
 }
 
+// Makes what an operand stands for, in that slot.
 void Decoder::move_to(size_t i, uint16_t to) {
-  const Operand& o = stack_[i];
-  if (o.narrow) {
-    emit(ins_INT_TO_LONG, off(to), off(o.slot));
+  const Operand& operand = stack_[i];
+  if (operand.narrow) {
+    emit(ins_INT_TO_LONG, off(to), off(operand.slot));
     return;
   }
-  switch (o.where) {
+  switch (operand.where) {
     case Operand::temporary:
-      if (o.slot != to) emit(ins_MOVE_OUT, off(to), off(o.slot));
+      if (operand.slot != to) emit(ins_MOVE_OUT, off(to), off(operand.slot));
       break;
-    case Operand::frame: emit(is_word(o.type) || is_hidden(o) ? ins_MOVE : ins_MOVE_ANY, off(to), off(o.slot)); break;
+    case Operand::frame:
+      emit(is_word(operand.type) || is_hidden(operand) ? ins_MOVE : ins_MOVE_ANY, off(to), off(operand.slot));
+      break;
     case Operand::to_decimal:
-      emit(ins_CALCULATE, off(to), off(o.slot));
+      emit(ins_CALCULATE, off(to), off(operand.slot));
       emit_pointer(reinterpret_cast<const void*>(to_decimal));
       break;
-    case Operand::number: emit(ins_LOAD, off(to), o.type, o.value); break;
+    case Operand::number: emit(ins_LOAD, off(to), operand.type, operand.value); break;
     case Operand::offset:
-    case Operand::function: emit(ins_LOAD, off(to), type_ulong, o.value); break;
-    case Operand::constant: emit_constant(to, o.node); break;
+    case Operand::function: emit(ins_LOAD, off(to), type_ulong, operand.value); break;
+    case Operand::constant: emit_constant(to, operand.node); break;
     case Operand::variable: throw BadCode("a jump leads into an assignment");
-    case Operand::link: emit(ins_LINK_PLACE, off(to), 0, o.value); break;
+    case Operand::link: emit(ins_LINK_PLACE, off(to), 0, operand.value); break;
     case Operand::field:
-      field_ = o.reference;
-      emit(ins_FIELD_REF, off(to), off(o.slot), uint32_t(o.value), o.notify);
+      field_ = operand.reference;
+      emit(ins_FIELD_REF, off(to), off(operand.slot), uint32_t(operand.value), operand.notify);
       break;
-    case Operand::item: emit(ins_ITEM_PLACE, off(to), off(o.slot), off(o.index), 0); break;
+    case Operand::item: emit(ins_ITEM_PLACE, off(to), off(operand.slot), off(operand.index), 0); break;
     case Operand::released: break;
   }
 }
@@ -423,73 +454,82 @@ void Decoder::move_to(size_t i, uint16_t to) {
 // The value goes into the operand's own slot, and a list that was put off is made now.
 void Decoder::to_temporary(size_t i) {
   const uint16_t own = own_slot(i);
-  const uint16_t* const list = std::exchange(stack_[i].list, nullptr);
+  const uint16_t* const list = stack_[i].list;
+  stack_[i].list = nullptr;
   move_to(i, own);
-  Operand& o = stack_[i];
-  o.owns |= o.where == Operand::field;
-  o.plain |= o.where == Operand::to_decimal;
-  o.where = Operand::temporary;
-  o.of_variable = o.wide = o.narrow = false;
-  o.slot = own;
+  Operand& operand = stack_[i];
+  if (operand.where == Operand::field) operand.owns = true;
+  if (operand.where == Operand::to_decimal) operand.plain = true;
+  operand.where = Operand::temporary;
+  operand.of_variable = false;
+  operand.wide = false;
+  operand.narrow = false;
+  operand.slot = own;
   if (!list) return;
   emit(ins_GENERAL, off(own + 1u), list[0], int32_t(list - block_.code.data()));
-  o = Operand();
-  o.slot = own;
-  describe_made(o, list);
+  operand = Operand();
+  operand.slot = own;
+  describe_made(operand, list);
 }
 
 void Decoder::flush(size_t from) {
   for (size_t i = from; i < stack_.size(); ++i) to_temporary(i);
 }
 
-// A field to be assigned to only needs its object to stay; whether there is one is settled before what follows runs.
+// Something is about to run that may change variables: whatever the operand shows of them goes into its own slot. A
+// field to be assigned to only needs its object to stay; whether there is one is settled before what follows runs.
 void Decoder::settle_operand(size_t i) {
-  Operand& o = stack_[i];
-  if (o.where == Operand::variable || o.where == Operand::released) return;
-  if (o.list) {  // only its number has to be safe
-    const uint16_t* const list = o.list;
-    o.list = nullptr;
+  Operand& operand = stack_[i];
+  if (operand.where == Operand::variable || operand.where == Operand::released) return;
+  if (operand.list) {  // only its number has to be safe
+    const uint16_t* const list = operand.list;
+    operand.list = nullptr;
     to_temporary(i);
-    o.list = list;
+    operand.list = list;
     return;
   }
-  if (o.where != Operand::field) return to_temporary(i);
+  if (operand.where != Operand::field) return to_temporary(i);
   const uint16_t own = own_slot(i);
-  if (!o.checked) emit(ins_CHECK_OBJECT, off(o.slot));
-  o.checked = true;
-  if (o.slot != own) emit(o.lasting ? ins_MOVE : ins_MOVE_ANY, off(own), off(o.slot));  // a variable holds its object
-  o.slot = own;
+  if (!operand.checked) emit(ins_CHECK_OBJECT, off(operand.slot));
+  operand.checked = true;
+  const InsCode move = operand.lasting ? ins_MOVE : ins_MOVE_ANY;  // a variable holds its object
+  if (operand.slot != own) emit(move, off(own), off(operand.slot));
+  operand.slot = own;
 }
 
 void Decoder::settle(size_t except) {
-  for (size_t i = 0; i < stack_.size(); ++i)
+  for (size_t i = 0; i < stack_.size(); ++i) {
     if (i != except) settle_operand(i);
+  }
 }
 
 void Decoder::before_change(uint16_t slot) {
   for (size_t i = 0; i < stack_.size(); ++i) {
-    const Operand& o = stack_[i];
-    const bool shows_value = o.where == Operand::frame || o.where == Operand::to_decimal;
-    const bool is_place = o.where == Operand::item || o.where == Operand::field;
-    if (shows_value && o.slot == slot) to_temporary(i);
-    else if (is_place && (o.slot == slot || o.index == slot)) to_temporary(i);
+    const Operand& operand = stack_[i];
+    const bool shows_value = operand.where == Operand::frame || operand.where == Operand::to_decimal;
+    const bool is_place = operand.where == Operand::item || operand.where == Operand::field;
+    const bool shows_it = shows_value && operand.slot == slot;
+    const bool lies_there = is_place && (operand.slot == slot || operand.index == slot);
+    if (shows_it || lies_there) to_temporary(i);
   }
 }
 
 // A constant that lies in the frame anyway is read there.
 uint16_t Decoder::slot_of(size_t i) {
-  Operand& o = stack_[i];
-  if (o.where == Operand::number || o.where == Operand::constant) {
-    const OBDATA value =
-        o.where == Operand::constant ? o.node : make_node(uint32_t(o.value), flags_of_type(o.type), o.type);
+  Operand& operand = stack_[i];
+  if (operand.where == Operand::number || operand.where == Operand::constant) {
+    OBDATA value = operand.node;
+    if (operand.where == Operand::number)
+      value = make_node(uint32_t(operand.value), flags_of_type(operand.type), operand.type);
     if (const int hidden = hidden_slot(value); hidden >= 0) {
-      o.where = Operand::frame;
-      o.slot = uint16_t(hidden);
-      o.of_variable = true;  // other instructions read it, too
+      operand.where = Operand::frame;
+      operand.slot = uint16_t(hidden);
+      operand.of_variable = true;  // other instructions read it, too
     }
   }
-  if (o.narrow || (o.where != Operand::frame && o.where != Operand::temporary)) to_temporary(i);
-  return o.slot;
+  const bool has_slot = operand.where == Operand::frame || operand.where == Operand::temporary;
+  if (operand.narrow || !has_slot) to_temporary(i);
+  return operand.slot;
 }
 
 uint16_t Decoder::low_bits_of(size_t i) { return stack_[i].narrow ? stack_[i].slot : slot_of(i); }
@@ -511,8 +551,9 @@ void decode(ObThis* session, DecodedRoutine& routine, Decoding kind) {
 
 const DecodedCode& DecodedRoutine::watched_code_of(const Ins* ip) const {
   if (lean.contains(ip)) return lean;
-  for (const auto* code : {&for_calls, &for_lines, &hooked})
+  for (const auto* code : {&for_calls, &for_lines, &hooked}) {
     if (*code && (*code)->contains(ip)) return **code;
+  }
   return lean;
 }
 

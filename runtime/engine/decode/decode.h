@@ -13,12 +13,16 @@
 
 namespace kx {
 
+struct BuiltIn;
+
 // What is known of the items of an array that is declared so; the run still looks at them.
 inline uint16_t known_items(OBDATA declared) {
   if (!declared.is_array() || declared.is_reference()) return unknown_type;
   declared.flags &= uint16_t(~flag_array);
   const uint16_t type = known_type(declared);
-  return type == known_object || (type < type_code_count && is_word(type)) ? type : uint16_t(unknown_type);
+  if (type == known_object) return type;
+  const bool is_number = type < type_code_count && is_word(type);
+  return is_number ? type : uint16_t(unknown_type);
 }
 
 // What a parameter that comes as a package stands for.
@@ -27,6 +31,7 @@ inline OBDATA behind_package(OBDATA declared) {
   return declared;
 }
 
+// What the decoder knows of one slot of the value stack: where the value really lies, its type, and who else has it.
 struct Operand {
   enum Where : uint8_t {
     temporary,   // in `slot`
@@ -66,14 +71,17 @@ struct Operand {
   const uint16_t* list = nullptr;  // makes a list of this one number as soon as somebody needs it
 };
 
+// Translates one routine: each instruction of its p-code in turn, then the jumps between them.
 class Decoder {
  public:
   Decoder(ObThis*, DecodedRoutine&, const OB_PCODE_BLK&, Decoding);
   void run();
 
  private:
+  // A jump whose distance is entered when all instructions have their places.
   struct Fix {
-    uint32_t at, target;  // instruction; word of the p-code
+    uint32_t at;      // the instruction that jumps
+    uint32_t target;  // the word of the p-code that it leads to
     enum Field : uint8_t { a, b, c } field;
   };
 
@@ -116,17 +124,20 @@ class Decoder {
   void flush(size_t from = 0);            // before a label: everything in its own slot
   void settle(size_t except = SIZE_MAX);  // before code that can run scripts
   void before_change(uint16_t slot);      // of a variable: copies of its value are made now
-  static bool stays(const Operand& o) {   // there is nothing to release when it has been read
-    const bool constant = o.where == Operand::constant;
-    const bool borrowed = o.type == unknown_type && !o.owns;
-    return constant || borrowed || o.of_variable || o.plain || is_word(o.type);
+  // Whether there is nothing to release when the operand has been read.
+  static bool stays(const Operand& operand) {
+    if (operand.where == Operand::constant || operand.of_variable) return true;
+    if (operand.plain || is_word(operand.type)) return true;
+    return operand.type == unknown_type && !operand.owns;
   }
   uint16_t slot_of(size_t index);        // where an operand can be read
-  uint16_t low_bits_of(size_t index);    // the same for who only needs the lower 16 bits of a long
-  uint16_t number_slot(size_t index);    // the same for CALCULATE
-  uint16_t object_slot(size_t index);    // the same, surely an object
+  uint16_t low_bits_of(size_t index);    // where the lower 16 bits of a long can be read
+  uint16_t number_slot(size_t index);    // where CALCULATE can read it
+  uint16_t object_slot(size_t index);    // where it can be read, surely as an object
   int hidden_slot(const OBDATA&) const;  // of a constant that lies in the frame, or -1
-  bool is_hidden(const Operand& o) const { return o.where == Operand::frame && o.slot > hidden_from_; }
+  bool is_hidden(const Operand& operand) const {
+    return operand.where == Operand::frame && operand.slot > hidden_from_;
+  }
   OBDATA pooled_number(const uint16_t* op) const;
 
   // operands.cpp: what is known of the values that instructions take and leave
@@ -189,13 +200,15 @@ class Decoder {
   void return_value(const uint16_t* op);
   InsCode return_ins(uint16_t type) const;
   uint16_t whose_result(const Operand&) const;
-  // 0: the slow way, 1: there is nothing to release, 2: perhaps not.
+  // How the variables of the routine end. 0: the slow way, 1: there is nothing to release, 2: perhaps there is.
   uint16_t how_it_ends() const {
     if (!frame_.only_held.empty() || has_try_ || kind_ != Decoding::lean) return 0;
     return frame_.release.empty() ? 1 : 2;
   }
 
   // conditions.cpp: `and` and `or`
+
+  // Where a condition leads as soon as its first part is known.
   struct Early {
     uint32_t joined = 0;  // the `and` or `or` that the rest takes the place of
     uint32_t target = 0;  // where the condition leads; 0: it settles nothing
@@ -247,6 +260,7 @@ class Decoder {
   void take_place(size_t field);
   void call_function(const uint16_t* op);
   void call_native(const uint16_t* op);
+  void check_arguments(const BuiltIn&, size_t begin);
   void call_global(const uint16_t* op, uint32_t function);
   void after_call(uint16_t result_slot, uint16_t type);
   void after_general_call(size_t first);
@@ -298,7 +312,8 @@ class Decoder {
   uint16_t result_type_ = unknown_type;
   int32_t result_call_ = -1;
   struct QuickForm {
-    uint32_t at, call;  // the last word of the usual call
+    uint32_t at;    // the CALL_QUICK
+    uint32_t call;  // the last word of the usual call behind it
   };
   std::vector<QuickForm> quick_calls_;
   std::vector<uint16_t> held_;  // by keep_operands
@@ -308,6 +323,7 @@ class Decoder {
   bool copies_ = false;  // the next assignment stores a copy of a structure
 };
 
-uint16_t signature_number(const std::vector<uint16_t>& types);  // the same for the same types; never 0
+// Equal lists of types have equal numbers, and none has 0.
+uint16_t signature_number(const std::vector<uint16_t>& types);
 
 }  // namespace kx

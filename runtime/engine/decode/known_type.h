@@ -9,20 +9,25 @@ constexpr uint16_t known_enumerated = 0x4001;
 constexpr uint16_t known_array = 0x4002;
 constexpr uint16_t known_reference = 0x4003;
 constexpr uint16_t unknown_type = 0xFFFF;
+
 inline uint16_t known_type(const OBDATA& declared) {
   if (declared.is_reference()) return known_reference;
   if (declared.is_array()) return known_array;
   if (declared.type < first_class_type) return declared.type == type_any ? unknown_type : declared.type;
   return declared.is_enumerated() ? known_enumerated : known_object;
 }
-// Whether the argument can lie as it is where a routine finds its parameter; it learns whether that is an any.
+
+// Whether the argument can lie as it is where a routine finds its parameter. It gets the parameter's mark of an any,
+// and a package fits only a package.
 inline bool fits_parameter(const OBDATA& declared, OBDATA& argument) {
   if (declared.is_reference() || argument.is_reference()) return declared.is_reference() && argument.is_reference();
   const bool any = declared.type == type_any && !declared.is_array();
   argument.flags = uint16_t(any ? argument.flags | flag_any : argument.flags & ~flag_any);
   return any || known_type(declared) == known_type(argument);
 }
-// Numbers that one assignment instruction may store into each other's places have the same width. 0: no number.
+
+// Numbers that one assignment instruction may store into each other's places have the same width, in bits; the reals
+// are marked by an odd one. 0: no number.
 inline int width_of(uint16_t type) {
   // clang-format off
   switch (type) {
@@ -35,10 +40,10 @@ inline int width_of(uint16_t type) {
   }
   // clang-format on
 }
-// Held in the value word; nothing to release.
+// Whether values of the type are held in the value word, so that there is nothing to release.
 inline bool is_word(uint16_t type) {
-  return type < type_code_count ? !held_by_pointer(type) && type != type_any && type != type_void
-                                : type == known_enumerated;
+  if (type >= type_code_count) return type == known_enumerated;
+  return !held_by_pointer(type) && type != type_any && type != type_void;
 }
 
 }  // namespace kx

@@ -42,19 +42,22 @@ size_t numbers_taken(const uint16_t* op) {
   }
 }
 
+// Whether the instruction converts one number into another value.
 bool converts_number(const uint16_t* op) {
   const OpcodeInfo& info = *opcode_info(op[0]);
-  return info.family == OpFamily::convert && !is_any_form(info) && !info.name.starts_with("SM_CNV_STRING") &&
-         op[0] != SM_CNV_CHARARRAY_TO_STRING && op[0] != SM_CNV_OBJECT_TO_DESCENDANT;
+  if (info.family != OpFamily::convert || is_any_form(info)) return false;
+  if (info.name.starts_with("SM_CNV_STRING")) return false;
+  return op[0] != SM_CNV_CHARARRAY_TO_STRING && op[0] != SM_CNV_OBJECT_TO_DESCENDANT;
 }
 
 // Instructions that may free what variables have: nothing that only looks at it may lie below them.
 bool is_statement(uint16_t op) {
   const OpFamily family = opcode_info(op)->family;
-  return family == OpFamily::assign || family == OpFamily::sql || op == SM_CATCH_EXCEPTION || op == SM_DESTROY ||
-         op == SM_LVALUE_EXPR || op == SM_GOSUB;
+  if (family == OpFamily::assign || family == OpFamily::sql) return true;
+  return op == SM_CATCH_EXCEPTION || op == SM_DESTROY || op == SM_LVALUE_EXPR || op == SM_GOSUB;
 }
 
+// Whether an ordinary handler leaves a number.
 bool makes_number(const uint16_t* op) {
   const OpcodeInfo& info = *opcode_info(op[0]);
   // clang-format off
@@ -71,6 +74,7 @@ bool makes_number(const uint16_t* op) {
   return info.family == OpFamily::compare || (computes && numbers_taken(op));
 }
 
+// The type of what an ordinary handler leaves, if that is no number.
 uint16_t type_made_by(uint16_t op) {
   // clang-format off
   switch (op) {
@@ -91,30 +95,37 @@ uint16_t type_made_by(uint16_t op) {
 
 // What is taken as a number is overwritten. Where only the run knows the type, it looks whether something would be
 // lost.
-void Decoder::expect_number(Operand& o, const uint16_t* op) {
-  if (o.type != unknown_type && o.type != type_decimal && !is_word(o.type)) refuse(op, "finds no number");
-  if (!o.owns) return;
-  o.owns = false;
-  if (o.call >= 0) code_.at[size_t(o.call)].wants_number = true;
-  else emit(ins_CHECK_NUMBER, off(o.slot));
+void Decoder::expect_number(Operand& operand, const uint16_t* op) {
+  const bool may_be_number = operand.type == unknown_type || operand.type == type_decimal || is_word(operand.type);
+  if (!may_be_number) refuse(op, "finds no number");
+  if (!operand.owns) return;
+  operand.owns = false;
+  if (operand.call >= 0) code_.at[size_t(operand.call)].wants_number = true;
+  else emit(ins_CHECK_NUMBER, off(operand.slot));
 }
 
+// Damaged code is refused here, if an instruction would release what isn't its own, or overwrite what must be released.
 void Decoder::check_operands(const uint16_t* op) {
   if (converts_number(op)) expect_number(top(op[1] - 1), op);
-  for (size_t i = numbers_taken(op); i--;) expect_number(top(i), op);
+  for (size_t i = numbers_taken(op); i > 0; --i) expect_number(top(i - 1), op);
   if (is_statement(op[0])) {
     std::string takes;
     std::string leaves;
     expand_stack_use(op, takes, leaves);
-    const auto is_safe = [](const Operand& o) { return o.kind == 'v' && (o.plain || is_word(o.type)); };
-    if (!std::all_of(stack_.begin(), stack_.end() - takes.size(), is_safe)) refuse(op, "stands within an expression");
+    for (size_t i = 0; i + takes.size() < stack_.size(); ++i) {
+      const Operand& below = stack_[i];
+      const bool is_safe = below.kind == 'v' && (below.plain || is_word(below.type));
+      if (!is_safe) refuse(op, "stands within an expression");
+    }
   }
-  if ((op[0] == SM_PUSH_LOCAL_VAR_LV || op[0] == SM_PUSH_LOCAL_VAR_RP) && op[1] < routine_.parameters) {
+  const bool takes_place = op[0] == SM_PUSH_LOCAL_VAR_LV || op[0] == SM_PUSH_LOCAL_VAR_RP;
+  if (takes_place && op[1] < routine_.parameters) {
     const OBDATA& parameter = frame_.initial[op[1]];
     if (parameter.flags & mode_mask && !is_word(known_type(parameter))) refuse(op, "changes what is the caller's");
   }
 }
 
+// What is known of the value that the instruction has pushed, besides what its translation says.
 void Decoder::describe_result(const uint16_t* op) {
   // clang-format off
   switch (op[0]) {
@@ -132,22 +143,23 @@ void Decoder::describe_result(const uint16_t* op) {
   // clang-format on
 }
 
-// The top value becomes one of its own only if something runs before it is used.
+// The value on top is read as a decimal where it lies. Only if something runs before it is used, it gets a slot of its
+// own.
 void Decoder::show_decimal() {
-  Operand o;
-  o.where = Operand::to_decimal;
-  o.type = type_decimal;
-  o.slot = top().slot;
-  top() = o;
+  Operand shown;
+  shown.where = Operand::to_decimal;
+  shown.type = type_decimal;
+  shown.slot = top().slot;
+  top() = shown;
 }
 
 // What an ordinary handler has left in the slot.
-void Decoder::describe_made(Operand& o, const uint16_t* op) {
-  o.type = type_made_by(op[0]);
-  o.plain = makes_number(op);
-  o.foreign = !o.plain && o.type == unknown_type;
-  o.owns = !o.plain;
-  o.call = -1;
+void Decoder::describe_made(Operand& made, const uint16_t* op) {
+  made.type = type_made_by(op[0]);
+  made.plain = makes_number(op);
+  made.foreign = !made.plain && made.type == unknown_type;
+  made.owns = !made.plain;
+  made.call = -1;
 }
 
 }  // namespace kx

@@ -17,12 +17,19 @@ namespace {
 constexpr int jump_not = 1, jump_back = 2, with_number = 2;
 
 // The form of an instruction that compares, or -1.
-int relation_form(InsCode code) { return code >= ins_EQ_INT && code < ins_INT_TO_INT ? (code - ins_EQ_INT) % 5 : -1; }
+int relation_form(InsCode code) {
+  const bool compares = code >= ins_EQ_INT && code < ins_INT_TO_INT;
+  return compares ? (code - ins_EQ_INT) % 5 : -1;
+}
 
+// Whether the instruction only makes a number of one or two others. Of each type of whole numbers, those come before
+// the two that end a for loop (KX_INTEGER_INS).
 bool is_sum(InsCode code) {
   constexpr int per_type = ins_ADD_UINT - ins_ADD_INT;
-  if (code >= ins_ADD_INT && code < ins_ADD_FLOAT) return (code - ins_ADD_INT) % per_type < ins_NEXT_INT - ins_ADD_INT;
-  return (code >= ins_ADD_FLOAT && code < ins_EQ_INT) || code >= ins_INT_TO_INT;
+  const bool whole = code >= ins_ADD_INT && code < ins_ADD_FLOAT;
+  if (whole) return (code - ins_ADD_INT) % per_type < ins_NEXT_INT - ins_ADD_INT;
+  const bool real = code >= ins_ADD_FLOAT && code < ins_EQ_INT;
+  return real || code >= ins_INT_TO_INT;
 }
 
 // Assignments with an instruction of their own can copy a structure straight into its place.
@@ -56,7 +63,8 @@ bool can_call_out(const uint16_t* op) {
 
 const uint16_t* Decoder::next_op(const uint16_t* op) const {
   const size_t next = size_t(op - block_.code.data()) + 1 + opcode_info(op[0])->operands;
-  return next < block_.code.size() && !verified_.targets[next] ? &block_.code[next] : nullptr;
+  if (next >= block_.code.size() || verified_.targets[next]) return nullptr;
+  return &block_.code[next];
 }
 
 // `depth` values lie on the stack behind `op`, and the one at `index` is asked about.
@@ -67,36 +75,40 @@ const uint16_t* Decoder::taker_of(const uint16_t* op, size_t depth, size_t index
     takes.clear();
     leaves.clear();
     expand_stack_use(op, takes, leaves);
-    if (depth < takes.size() + index + 1) return op;
+    const bool reaches_it = depth <= takes.size() + index;
+    if (reaches_it) return op;
     depth += leaves.size() - takes.size();
   }
   return nullptr;
 }
 
-// Whether a script is called that gets the value in that place of the stack as an argument. It then needs no copy.
+// Whether a copy can be left out, since the value in that place of the stack only goes to a script as an argument.
 bool Decoder::lends(const uint16_t* copy, size_t index) const {
-  const Operand& o = stack_[index];
-  if (o.where == Operand::frame && o.foreign) return false;
+  const Operand& value = stack_[index];
+  if (value.where == Operand::frame && value.foreign) return false;
   const uint16_t* taker = taker_of(copy, stack_.size(), index);
   if (!taker) return false;
-  for (const uint16_t* op = next_op(copy); o.foreign && op != taker; op = next_op(op)) {
+  // A foreign value may change before the call, if anything runs until then that calls out.
+  for (const uint16_t* op = next_op(copy); value.foreign && op != taker; op = next_op(op)) {
     const bool harmless = op[0] == SM_COPY_STRUCTURE_INSTANCE || opcode_info(op[0])->family == OpFamily::array;
-    if (can_call_out(op) && !harmless) return false;  // the value may change before the call
+    if (can_call_out(op) && !harmless) return false;
   }
   const std::string_view name = opcode_info(taker[0])->name;
   if (name.starts_with("SM_DOTFUNCCALL")) return !(taker[4] & (call_posted | call_by_name));
   return calls_function_now(taker) && taker[-1] != ids::type::systemfunctions;
 }
 
-// Whether the array with bounds can be shown to a script as one without, instead of a copy of the items. Those with a
-// shape of their own must take that of the parameter.
+// Whether the array with bounds can be shown to a script as one without, instead of a copy of the items. Items with a
+// shape of their own must take that of the parameter, so they are copied.
 bool Decoder::lends_items(const uint16_t* op) const {
   const Operand& array = stack_.back();
   if (array.where != Operand::frame || !array.lasting || array.slot > frame_.initial.size()) return false;
   const OBDATA& declared = frame_.initial[array.slot - 1];
+  if (!declared.is_array() || declared.type != op[1]) return false;
   const bool shaped = declared.type == type_decimal || declared.type == type_blob;
   const bool structures = declared.flags & flag_autoinstantiate;
-  return declared.is_array() && declared.type == op[1] && !shaped && !structures && lends(op, stack_.size() - 1);
+  if (shaped || structures) return false;
+  return lends(op, stack_.size() - 1);
 }
 
 // Whether nothing is stored in the structure or array that is pushed here, and nobody else gets hold of it.
@@ -104,7 +116,8 @@ bool Decoder::only_reads(const uint16_t* push, bool structures) const {
   const uint16_t* next = next_op(push);
   const uint16_t* taker = taker_of(push, 1, 0);
   if (!next || !taker) return false;
-  if (opcode_info(next[0])->family == OpFamily::copy && next[1] == 1) return true;
+  const bool is_copied = opcode_info(next[0])->family == OpFamily::copy && next[1] == 1;
+  if (is_copied) return true;
   // clang-format off
   switch (taker[0]) {
     case SM_INDEX_ERR_CHK: return !structures || only_reads(taker, true);
@@ -115,9 +128,13 @@ bool Decoder::only_reads(const uint16_t* push, bool structures) const {
     default: break;
   }
   // clang-format on
-  const OpFamily family = opcode_info(taker[0])->family;
-  return family == OpFamily::arithmetic || family == OpFamily::compare || family == OpFamily::inline_function ||
-         family == OpFamily::assign;
+  switch (opcode_info(taker[0])->family) {
+    case OpFamily::arithmetic:
+    case OpFamily::compare:
+    case OpFamily::inline_function:
+    case OpFamily::assign: return true;
+    default: return false;
+  }
 }
 
 // Whether a built-in function is called that only computes.
@@ -136,6 +153,7 @@ bool Decoder::leaves_all_alone() const {
   return true;
 }
 
+// Whether one instruction runs no other routine and stores only into variables of this one.
 bool Decoder::leaves_alone(const uint16_t* op) const {
   const OpcodeInfo& info = *opcode_info(op[0]);
   switch (info.family) {
@@ -153,7 +171,7 @@ bool Decoder::leaves_alone(const uint16_t* op) const {
   }
 }
 
-// As the instruction's row says it.
+// Does what the instruction's row in opcodes.def says.
 void Decoder::translate(const uint16_t* op) {
   switch (op[0]) {
 #define OP(number, name, operands, takes, leaves, family, how, ...) \
@@ -173,55 +191,61 @@ void Decoder::translate(const uint16_t* op) {
 
 // Everything without a form of its own: the operands go into their slots, and an ordinary function does the rest.
 void Decoder::general(const uint16_t* op) {
+  const OpcodeInfo& info = *opcode_info(op[0]);
   std::string takes;
   std::string leaves;
   expand_stack_use(op, takes, leaves);
-  size_t first = stack_.size() - takes.size();
-  const std::string_view pattern = opcode_info(op[0])->takes;
   const size_t depth = stack_.size();
-  if (opcode_info(op[0])->name.starts_with("SM_INDEX") && op[0] != SM_INDEX_RP) uses_part(top(1));
-  if (!pattern.empty() && (pattern[0] == '@' || pattern[0] == '&')) first = std::min(first, stack_.size() - op[1]);
+  size_t first = depth - takes.size();
+  const bool uses_item = info.name.starts_with("SM_INDEX");
+  if (uses_item && op[0] != SM_INDEX_RP) uses_part(top(1));
+
+  // Some work on a slot further below as well; op[1] says how far down.
+  const bool changes_below = info.takes.starts_with('@');
+  if (changes_below || info.takes.starts_with('&')) first = std::min(first, depth - op[1]);
   const bool calls = can_call_out(op);
   if (calls) settle();
   flush(first);
   if (calls) keep_operands();
   emit(ins_GENERAL, off(next_slot()), op[0], int32_t(op - block_.code.data()));
-  std::vector<Operand> kept(stack_.end() - takes.size(), stack_.end());
+
+  const std::vector<Operand> taken(stack_.end() - takes.size(), stack_.end());
   pop(takes.size());
   for (size_t i = 0; i < leaves.size(); ++i) {
-    Operand o;
-    o.kind = leaves[i];
-    if (leaves[i] == 'a' || leaves[i] == 'l') o = kept[i];
-    else describe_made(o, op);
-    if (opcode_info(op[0])->name.starts_with("SM_INDEX") && o.kind == 'v') o.owns = kept[0].owns;
-    o.slot = next_slot();
-    stack_.push_back(o);
+    Operand left;
+    left.kind = leaves[i];
+    const bool was_only_looked_at = leaves[i] == 'a' || leaves[i] == 'l';
+    if (was_only_looked_at) left = taken[i];
+    else describe_made(left, op);
+    if (uses_item && left.kind == 'v') left.owns = taken[0].owns;
+    left.slot = next_slot();
+    stack_.push_back(left);
   }
-  if (pattern.starts_with('@')) describe_made(stack_[depth - op[1]], op);
+  if (changes_below) describe_made(stack_[depth - op[1]], op);
 }
 
 // ---- Pushes
 
 void Decoder::push_this() {
-  Operand o;
-  o.where = Operand::frame;
-  o.type = known_object;
-  o.of_variable = o.lasting = true;
-  push(o);
+  Operand operand;
+  operand.where = Operand::frame;
+  operand.type = known_object;
+  operand.of_variable = operand.lasting = true;
+  push(operand);
 }
 
 void Decoder::push_variable(const uint16_t* op) {
   if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
-  Operand o;
-  o.where = Operand::frame;
-  o.slot = frame_.variable_slot[op[1]];
-  o.type = known_[o.slot];
-  if (o.type == known_reference) throw BadCode("a reference is read as a value");
-  o.of_variable = true;
-  if (o.type == known_array) o.items = known_items(frame_.initial[o.slot - 1]);
-  o.foreign = shared_[o.slot] && !is_word(o.type);
-  o.lasting = !o.foreign;
-  push(o);
+  Operand operand;
+  operand.where = Operand::frame;
+  operand.slot = frame_.variable_slot[op[1]];
+  operand.type = known_[operand.slot];
+  if (operand.type == known_reference) throw BadCode("a reference is read as a value");
+  operand.of_variable = true;
+  if (operand.type == known_array) operand.items = known_items(frame_.initial[operand.slot - 1]);
+  operand.foreign = shared_[operand.slot] && !is_word(operand.type);
+  operand.lasting = !operand.foreign;
+  push(operand);
 }
 
 void Decoder::push_variable_place(const uint16_t* op) {
@@ -251,29 +275,31 @@ void Decoder::push_link(const uint16_t* op, Link::Kind variable, char kind) {
     top().foreign = !is_word(type);
     return;
   }
-  Operand o;
-  o.where = Operand::link;
-  o.kind = kind;
-  o.value = number;
-  o.type = type;
-  push(o);
+  Operand operand;
+  operand.where = Operand::link;
+  operand.kind = kind;
+  operand.value = number;
+  operand.type = type;
+  push(operand);
 }
 
+// Numbers that fit stand in the instruction that uses them; other constants may lie in the frame already.
 void Decoder::push_constant(const OBDATA& value) {
-  Operand o;
-  o.type = known_type(value);
-  o.where = Operand::constant;
-  o.node = value;
-  o.lasting = true;
-  if (value.type < type_code_count && flags_of_type(value.type) != flags_heap && !value.is_null()) {
-    o.where = Operand::number;
-    o.value = int32_t(value.u);
+  Operand constant;
+  constant.type = known_type(value);
+  constant.where = Operand::constant;
+  constant.node = value;
+  constant.lasting = true;
+  const bool fits_instruction = value.type < type_code_count && flags_of_type(value.type) != flags_heap;
+  if (fits_instruction && !value.is_null()) {
+    constant.where = Operand::number;
+    constant.value = int32_t(value.u);
   } else if (const int hidden = hidden_slot(value); hidden >= 0) {
-    o.where = Operand::frame;
-    o.slot = uint16_t(hidden);
-    o.of_variable = true;
+    constant.where = Operand::frame;
+    constant.slot = uint16_t(hidden);
+    constant.of_variable = true;
   }
-  push(o);
+  push(constant);
 }
 
 void Decoder::push_enumerated(const uint16_t* op) {
@@ -294,11 +320,11 @@ void Decoder::push_date(const uint16_t* op) {
 
 // What only the instruction that follows can use: where a constant lies, or a function and its class.
 void Decoder::push_reference(const uint16_t* op, Operand::Where where, char kind) {
-  Operand o;
-  o.where = where;
-  o.kind = kind;
-  o.value = int32_t(operand32(op));
-  push(o);
+  Operand operand;
+  operand.where = where;
+  operand.kind = kind;
+  operand.value = int32_t(operand32(op));
+  push(operand);
 }
 
 void Decoder::push_pooled(const uint16_t* op, uint16_t type) {
@@ -310,8 +336,9 @@ void Decoder::push_pooled(const uint16_t* op, uint16_t type) {
 
 // ---- Arithmetic and comparison
 
-// Two numbers become one. A constant among them stands in the instruction where there is a form for that. What becomes
-// an integer at once is computed from the lower bits of longs, which makes the same.
+// Two numbers become one. A constant among them stands in the instruction where there is a form for that: of each type,
+// ADD, ADDI and SUB follow each other. What becomes an integer at once is computed from the lower bits of longs, which
+// makes the same.
 void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
   const size_t right = stack_.size() - 1;
   const size_t left = right - 1;
@@ -320,15 +347,16 @@ void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
   const bool cut = becomes_integer && ins >= ins_ADD_LONG && ins <= ins_MULT_LONG;
   const auto slot = [&](size_t i) { return cut ? low_bits_of(i) : slot_of(i); };
   const uint16_t result = own_slot(left);
-  const Operand& r = stack_[right];
-  const Operand& l = stack_[left];
-  if (sign > 0 && l.where == Operand::number && r.where != Operand::number) {
-    emit(InsCode(ins + 1), off(result), off(slot(right)), l.value);
-  } else if (sign && r.where == Operand::number && r.value != INT32_MIN) {
-    const InsCode add = InsCode(sign > 0 ? ins + 1 : ins - 1);
-    emit(add, off(result), off(slot(left)), sign * r.value);
-  } else if (ins == ins_MOD_LONG && r.where == Operand::number && r.value > 0) {
-    emit(ins_MODI_LONG, off(result), off(slot_of(left)), r.value);
+  const Operand& addend = stack_[right];
+  const Operand& first = stack_[left];
+  const bool has_number = addend.where == Operand::number;
+  if (sign > 0 && first.where == Operand::number && !has_number) {
+    emit(InsCode(ins + 1), off(result), off(slot(right)), first.value);
+  } else if (sign && has_number && addend.value != INT32_MIN) {  // which has no opposite
+    const InsCode add_number = InsCode(sign > 0 ? ins + 1 : ins - 1);
+    emit(add_number, off(result), off(slot(left)), sign * addend.value);
+  } else if (ins == ins_MOD_LONG && has_number && addend.value > 0) {
+    emit(ins_MODI_LONG, off(result), off(slot_of(left)), addend.value);
   } else {
     const uint16_t a = slot(left);
     const uint16_t b = slot(right);
@@ -344,14 +372,18 @@ bool Decoder::divide_whole(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   const bool cut = next && (next[0] == SM_CNV_DOUBLE_TO_LONG || next[0] == SM_CNV_DOUBLE_TO_INT) && next[1] == 1;
   if (!cut || hooked_ || !just_made(top(1))) return false;
+
+  // The divisor: a constant from 1 on, without a fraction.
   const Operand& by = top();
   OBDATA divisor;
   if (by.where == Operand::constant) divisor = by.node;
-  else if (by.where == Operand::frame) divisor = frame_.initial[by.slot - 1];
-  const bool constant = by.where == Operand::constant || is_hidden(by);
-  if (!constant || divisor.type != type_double) return false;
+  else if (is_hidden(by)) divisor = frame_.initial[by.slot - 1];
+  else return false;
+  if (divisor.type != type_double) return false;
   const bool fits = divisor.d >= 1 && divisor.d <= INT32_MAX;
   if (!fits || divisor.d != int32_t(divisor.d)) return false;
+
+  // What is divided: a long that was only made a double for this.
   const Ins widened = code_.code.back();
   if (widened.label != ins_labels[ins_LONG_TO_DOUBLE]) return false;
   take_back();
@@ -390,7 +422,7 @@ void Decoder::compute(const uint16_t* op) {
   top().owns = known.result == known_array;
 }
 
-// The operands are read where they lie.
+// The function reads the operands where they lie, and is told which of them it needn't release.
 void Decoder::emit_computation(const Computation& known, size_t first) {
   const uint16_t result = own_slot(first);
   uint16_t slots[most_computed] = {};
@@ -412,13 +444,14 @@ void Decoder::compute_any(const uint16_t* op) {
   const size_t right = stack_.size() - 1;
   const uint16_t result = own_slot(left);
   const bool in_place = stack_[left].where != Operand::temporary || stack_[left].slot == result;
-  if (!function || !in_place || (converts && op[1] != 1)) return general(op);
+  const bool converts_below = converts && op[1] != 1;
+  if (!function || !in_place || converts_below) return general(op);
   const uint16_t a = slot_of(left);
   const uint16_t b = slot_of(right);
   const uint32_t at = emit(ins_COMPUTE_ANY, off(result), off(a), off(b), 0);
   emit_pointer(reinterpret_cast<const void*>(function));
   general(op);
-  code_.code[at].c1 = uint16_t(code_.code.size() - at);
+  code_.code[at].c1 = uint16_t(code_.code.size() - at);  // over the general form
 }
 
 // A question about a value that nobody has to release.
@@ -436,7 +469,7 @@ void Decoder::upper_bound(const uint16_t* op) {
   ask(op, ins_UPPER_BOUND, type_long);
 }
 
-// A value that nobody else has may be an object, which ends then.
+// A value that nobody else has may be an object. Then it ends with the question, which only the general form does.
 void Decoder::test_null(const uint16_t* op) {
   if (top().owns) general(op);
   else compute(op);
@@ -453,23 +486,23 @@ void Decoder::show_items(const uint16_t* op) {
 void Decoder::convert(const uint16_t* op, InsCode ins, uint16_t type) {
   if (!op[1] || op[1] > stack_.size()) throw BadCode("a conversion reaches below the stack");
   const size_t i = stack_.size() - op[1];
-  Operand& o = stack_[i];
+  Operand& number = stack_[i];
   if (ins == ins_LONG_TO_INT && op[1] == 1 && makes_integer()) return;
   if (ins == ins_INT_TO_LONG) {
-    if (o.type == unknown_type && just_made(o) && make_read_as(type_integer)) o.type = type_integer;
-    if (o.type == type_integer && o.where <= Operand::number) {
-      o.type = type_long;
-      o.narrow = o.where != Operand::number;
-      o.value = int16_t(o.value);
+    if (number.type == unknown_type && just_made(number) && make_read_as(type_integer)) number.type = type_integer;
+    if (number.type == type_integer && number.where <= Operand::number) {
+      number.type = type_long;
+      number.narrow = number.where != Operand::number;
+      number.value = int16_t(number.value);
       return;
     }
   }
   const uint16_t own = own_slot(i);
   const uint16_t from = slot_of(i);
   emit(ins, off(own), off(from));
-  o = Operand();
-  o.slot = own;
-  o.type = type;
+  number = Operand();
+  number.slot = own;
+  number.type = type;
   if (op[1] == 1) movable_ = int64_t(code_.code.size()) - 1;
 }
 
@@ -483,24 +516,24 @@ bool Decoder::makes_integer() {
   return true;
 }
 
-// Instructions on decimals take other numbers, too.
+// To or from a decimal. Instructions on decimals take other numbers, too, so nothing has to be done yet to make one.
 void Decoder::convert_by(const Calculation& known, const uint16_t* op) {
   if (!op[1] || op[1] > stack_.size()) throw BadCode("a conversion reaches below the stack");
   const size_t i = stack_.size() - op[1];
-  Operand o;
-  o.type = known.result;
+  Operand converted;
+  converted.type = known.result;
   if (known.function == to_decimal) {
-    o.slot = slot_of(i);
-    o.where = Operand::to_decimal;
-    stack_[i] = o;
+    converted.slot = slot_of(i);
+    converted.where = Operand::to_decimal;
+    stack_[i] = converted;
   } else if (op[1] == 1) {
     calculate(known, i, 1);
   } else {
     const uint16_t from = number_slot(i);
-    o.slot = own_slot(i);
-    emit(ins_CALCULATE, off(o.slot), off(from));
+    converted.slot = own_slot(i);
+    emit(ins_CALCULATE, off(converted.slot), off(from));
     emit_pointer(reinterpret_cast<const void*>(known.function));
-    stack_[i] = o;
+    stack_[i] = converted;
   }
 }
 
@@ -539,33 +572,37 @@ void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
   const size_t left = right - 1;
   const uint16_t* next = next_op(op);
   while (next && settled_.contains(uint32_t(next - block_.code.data()))) next = next_op(next);
-  const Early early = hooked_ || left ? Early() : settles_condition();
+  const bool is_alone = left == 0;
+  const Early early = is_alone && !hooked_ ? settles_condition() : Early();
   const bool forward = next && next[0] == SM_JUMPFALSE && next[1] / 2 > pc_;
   const bool back = next && next[0] == SM_JUMPTRUE && next[1] / 2 <= pc_;
   const bool number = stack_[right].where == Operand::number && hidden_slot(node_long(stack_[right].value)) < 0;
   const uint16_t result = own_slot(left);
   const uint16_t a = slot_of(left);
-  if (hooked_ || !(forward || back || early)) {
+  const bool decides = forward || back || early;
+  if (hooked_ || !decides) {
     const uint16_t b = slot_of(right);
     emit(relation, off(result), off(a), int32_t(off(b)));
     pop(2);
     return push_result(type_boolean);
   }
+
   const int32_t c = number ? stack_[right].value : int32_t(off(slot_of(right)));
   pop(2);
   flush();
-  const std::optional<uint32_t> out = forward && !early ? way_out(next) : std::nullopt;
-  const bool when_not = early ? !early.when : forward && !out;
-  const int form = (when_not ? jump_not : jump_back) + (number ? with_number : 0);
   if (early) {
+    const int form = (early.when ? jump_back : jump_not) + (number ? with_number : 0);
     settled_.insert(early.joined);
     return jump(emit(InsCode(relation + form), off(a), 0, c), early.target, Fix::b);
   }
+  const std::optional<uint32_t> out = forward ? way_out(next) : std::nullopt;
+  const bool when_not = forward && !out;
+  const int form = (when_not ? jump_not : jump_back) + (number ? with_number : 0);
   jump(emit(InsCode(relation + form), off(a), 0, c), out.value_or(next[1] / 2), Fix::b);
   skip_to(next + (out ? 4 : 2));
 }
 
-// The end of a for loop: compares the variable with its limit, steps it by one, and goes back.
+// The end of a for loop: compares the variable with its limit, steps it by one, and goes back. False: it is none.
 bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type) {
   constexpr int per_type = ins_ADD_UINT - ins_ADD_INT;
   static constexpr uint16_t types[] = {type_integer, type_uint, type_long, type_ulong, type_longlong};
@@ -573,12 +610,15 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
   static constexpr InsCode below[] = {ins_LT_INT, ins_LT_UINT, ins_LT_LONG, ins_LT_ULONG, ins_LT_LONGLONG};
   const auto which = std::ranges::find(types, type) - types;
   if (which == std::ssize(types) || relation != below[which] || stack_.size() != 2) return false;
+
+  // Behind the comparison: the place of the variable, its increment, and the jump back.
   const uint16_t* place = next_op(op);
   if (!place || place[0] != SM_PUSH_LOCAL_VAR_LV || place[1] >= frame_.variable_slot.size()) return false;
   const uint16_t* step = next_op(place);
   if (!step || step[0] != increments[which] || step[1]) return false;
   const uint16_t* again = next_op(step);
   if (!again || again[0] != SM_JUMPTRUE || again[1] / 2 > pc_) return false;
+
   const Operand& variable = stack_[0];
   const Operand& limit = stack_[1];
   const bool same = variable.where == Operand::frame && variable.slot == frame_.variable_slot[place[1]];
@@ -594,24 +634,29 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
 }
 
 // The end of a for loop that steps a long by another number than one. The compiler has made its limit one step nearer.
+// False: it is none.
 bool Decoder::stepping_loop(const uint16_t* op, InsCode relation) {
   const bool down = relation == ins_GE_LONG || relation == ins_GE_LONGLONG;
   if (!down && relation != ins_LE_LONG && relation != ins_LE_LONGLONG) return false;
   if (stack_.size() != 2) return false;
+
+  // Behind the comparison: the place of the variable, the step, its addition, and the jump back.
   const uint16_t* place = next_op(op);
   if (!place || place[0] != SM_PUSH_LOCAL_VAR_LV || place[1] >= frame_.variable_slot.size()) return false;
   const uint16_t* by = next_op(place);
-  const uint16_t* add = by ? next_op(by) : nullptr;
-  const uint16_t* again = add ? next_op(add) : nullptr;
-  if (!again || by[0] != SM_PUSH_CONST_LONG || add[0] != SM_ADDASSIGN_LONG || add[1]) return false;
-  if (again[0] != SM_JUMPTRUE || again[1] / 2 > pc_) return false;
+  if (!by || by[0] != SM_PUSH_CONST_LONG) return false;
+  const uint16_t* add = next_op(by);
+  if (!add || add[0] != SM_ADDASSIGN_LONG || add[1]) return false;
+  const uint16_t* again = next_op(add);
+  if (!again || again[0] != SM_JUMPTRUE || again[1] / 2 > pc_) return false;
+
   const int32_t step = int32_t(operand32(by));
   const uint16_t a = frame_.variable_slot[place[1]];
   const bool leads_to_limit = down ? step < 0 : step > 0;
   if (!leads_to_limit || step != int16_t(step) || known_[a] != type_long) return false;
   const bool wide = relation == ins_GE_LONGLONG || relation == ins_LE_LONGLONG;
   const bool number = top().where == Operand::number;
-  if (wide) {
+  if (wide) {  // the variable was widened for the comparison, which isn't needed any more
     const Ins widened = code_.code.back();
     if (!just_made(stack_[0]) || widened.label != ins_labels[ins_LONG_TO_LONGLONG] || widened.b != off(a)) return false;
     take_back();
@@ -676,23 +721,27 @@ std::optional<uint32_t> Decoder::way_out(const uint16_t* jump) {
   const uint16_t* next = next_op(jump);
   const uint32_t at = uint32_t(jump + 2 - block_.code.data());
   if (!next || next[0] != SM_JUMP || jump[1] / 2u != at + 2) return {};
-  for (Fix& fix : fixes_)
-    if (fix.target == at) fix.target = next[1] / 2;  // the first part of an `or`
-  return next[1] / 2;
+  const uint32_t out = next[1] / 2;
+  for (Fix& fix : fixes_) {
+    if (fix.target == at) fix.target = out;  // the first part of an `or`
+  }
+  return out;
 }
 
 // The jump that leads out of the loop which begins here, behind a few instructions that only read and compute; or
 // nothing.
 std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
-  for (uint32_t at = head; at < std::min(head + 6, uint32_t(code_.code.size()));) {
+  constexpr InsCode reads[] = {
+      ins_MOVE,     ins_GET_FIELD,        ins_GET_FIELD_AS, ins_GET_VARIABLE, ins_GET_ARGUMENT,
+      ins_GET_ITEM, ins_GET_ITEM_AS,      ins_GET_OBJECT,   ins_UPPER_BOUND,  ins_COMPUTE,
+      ins_LOAD,     ins_GET_FIELD_OBJECT, ins_LOAD_CONST,   ins_CALCULATE,    ins_GET_ARGUMENT_OBJECT};
+  constexpr uint32_t most_words = 6;
+  const uint32_t end = std::min(head + most_words, uint32_t(code_.code.size()));
+  for (uint32_t at = head; at < end;) {
     const InsCode code = ins_code(code_.code[at].label);
     const int form = relation_form(code);
     const bool compares = form == jump_not || form == jump_not + with_number || code == ins_JN_DECIMALS;
     if (compares || code == ins_JUMP_FALSE || code == ins_JUMP_NOT) return at;
-    constexpr InsCode reads[] = {
-        ins_MOVE,     ins_GET_FIELD,        ins_GET_FIELD_AS, ins_GET_VARIABLE, ins_GET_ARGUMENT,
-        ins_GET_ITEM, ins_GET_ITEM_AS,      ins_GET_OBJECT,   ins_UPPER_BOUND,  ins_COMPUTE,
-        ins_LOAD,     ins_GET_FIELD_OBJECT, ins_LOAD_CONST,   ins_CALCULATE,    ins_GET_ARGUMENT_OBJECT};
     if (!is_sum(code) && !std::ranges::count(reads, code)) break;
     at += words_of(code);
   }
@@ -716,12 +765,15 @@ void Decoder::repeat_test(uint32_t head, uint32_t last) {
     code_.at.push_back(At(code_.at[at]));
   }
   const Ins test = code_.code[last];
-  const auto leads = std::find_if(fixes_.begin(), fixes_.end(), [&](const Fix& f) { return f.at == last; });
+  const auto leads = std::find_if(fixes_.begin(), fixes_.end(), [&](const Fix& fix) { return fix.at == last; });
   const uint32_t out = leads->target;
+  const InsCode code = ins_code(test.label);
   const bool decimals = test.label == ins_labels[ins_JN_DECIMALS];
-  const bool compares = decimals || relation_form(ins_code(test.label)) >= 0;
-  const uint32_t at = decimals ? emit(ins_JN_DECIMALS, test.a, 0, test.c0, test.c1 ^ all_orders)
-                               : emit(InsCode(ins_code(test.label) + jump_back - jump_not), test.a, 0, test.c);
+  const bool compares = decimals || relation_form(code) >= 0;
+  uint32_t at;
+  if (decimals) at = emit(ins_JN_DECIMALS, test.a, 0, test.c0, test.c1 ^ all_orders);
+  else at = emit(InsCode(code + jump_back - jump_not), test.a, 0, test.c);
+
   const int32_t distance = int32_t(last) + 1 - int32_t(at);
   if (compares && distance != int16_t(distance)) throw BadCode("a loop is too long");
   if (compares) code_.code[at].b = uint16_t(distance);
@@ -754,10 +806,10 @@ void Decoder::return_sub() {
 
 // A value that nobody uses.
 void Decoder::drop_top(const uint16_t* op) {
-  const Operand& o = top();
-  if (o.where == Operand::temporary && !is_word(o.type)) {
-    const uint16_t slot = o.slot;
-    const InsCode release = o.kind == 'r' ? ins_FREE_REF : ins_DROP;
+  const Operand& operand = top();
+  if (operand.where == Operand::temporary && !is_word(operand.type)) {
+    const uint16_t slot = operand.slot;
+    const InsCode release = operand.kind == 'r' ? ins_FREE_REF : ins_DROP;
     settle();
     emit(release, off(slot), op[0] == SM_LVALUE_EXPR);
   }
@@ -766,24 +818,27 @@ void Decoder::drop_top(const uint16_t* op) {
 
 // Ends the routine. `op` says whether it has a value, and whether it would have needed one.
 void Decoder::return_value(const uint16_t* op) {
-  if (op[2]) {
+  const bool has_value = op[1];
+  const bool lacks_value = op[2];
+  if (lacks_value) {
     emit(ins_RAISE, 0, 0, err_no_result);
     return;
   }
-  if (!op[1]) {
+  if (!has_value) {
     emit(ins_RETURN, 0, how_it_ends());
     return;
   }
   const uint16_t slot = slot_of(stack_.size() - 1);
-  const Operand o = top();
-  if (o.type == type_decimal && (o.of_variable || o.plain) && how_it_ends()) {
+  const Operand& value = top();
+  if (value.type == type_decimal && (value.of_variable || value.plain) && how_it_ends()) {
     emit(ins_RETURN_DECIMAL, off(slot), how_it_ends(), 1);
-    return pop();
+  } else {
+    emit(return_ins(value.type), off(slot), whose_result(value), how_it_ends() != 0);
   }
-  emit(return_ins(o.type), off(slot), whose_result(o), how_it_ends() != 0);
   pop();
 }
 
+// The shortest way to return a value of that type.
 InsCode Decoder::return_ins(uint16_t type) const {
   if (!how_it_ends()) return ins_RETURN_ANY;
   if (type == known_object) return ins_RETURN_OBJECT;
@@ -793,9 +848,10 @@ InsCode Decoder::return_ins(uint16_t type) const {
   return may_overflow || !is_word(type) ? ins_RETURN_CHECKED : ins_RETURN_NUMBER;
 }
 
-uint16_t Decoder::whose_result(const Operand& o) const {
-  if (!o.of_variable) return 0;
-  const bool ends = std::count(frame_.release.begin() + read_only_, frame_.release.end(), o.slot);
+// Whether what is returned belongs to a variable, and if so, whether that ends with the routine.
+uint16_t Decoder::whose_result(const Operand& value) const {
+  if (!value.of_variable) return 0;
+  const bool ends = std::count(frame_.release.begin() + read_only_, frame_.release.end(), value.slot);
   return ends ? return_ending : return_staying;
 }
 
@@ -809,15 +865,18 @@ void Decoder::concatenate(const uint16_t* op) {
   const size_t left = right - 1;
   const bool blobs = op[0] == SM_CAT_BINARY;
   const uint16_t* assignment = next_op(next);
-  const bool stored = assignment && assignment[0] == (blobs ? SM_ASSIGN_BLOB : SM_ASSIGN_STRING) && left == 1;
-  if (stored && stack_[0].where != Operand::variable && !stack_[0].notify && stack_[left].foreign)
-    return append(assignment);
+  const uint16_t stores = blobs ? SM_ASSIGN_BLOB : SM_ASSIGN_STRING;
+  const bool stored = left == 1 && assignment && assignment[0] == stores;
+  const bool into_variable = stored && stack_[0].where == Operand::variable;
+  if (stored && !into_variable && !stack_[0].notify && stack_[left].foreign) return append(assignment);
+
   const uint16_t result = own_slot(left);
   const uint16_t b = slot_of(right);
   const uint16_t a = slot_of(left);
-  const uint32_t how = (stack_[left].of_variable ? join_left_stays : 0) |
-                       (stack_[right].of_variable ? join_right_stays : 0) | (blobs ? join_blobs : 0);
-  if (stored && stack_[0].where == Operand::variable) {
+  uint32_t how = blobs ? join_blobs : 0;
+  if (stack_[left].of_variable) how |= join_left_stays;
+  if (stack_[right].of_variable) how |= join_right_stays;
+  if (into_variable) {
     emit(ins_APPEND, off(stack_[0].slot), off(a), off(b), how);
     pop(3);
     return skip_to(assignment + 2);
@@ -859,25 +918,28 @@ void Decoder::add_any(const uint16_t* op) {
 // what can be changed in place.
 void Decoder::copy_value(const uint16_t* op) {
   const uint16_t* next = next_op(op);
+  const uint16_t next_code = next ? next[0] : uint16_t(SM_NOOP);
+  const bool on_top = op[1] == 1;
   switch (op[0]) {
     case SM_COPY_ARRAY_INSTANCE:
-      if ((next && next[0] == SM_ASSIGN_ARRAY) || lends(op, stack_.size() - op[1])) return;
+      if (next_code == SM_ASSIGN_ARRAY || lends(op, stack_.size() - op[1])) return;
       break;
     case SM_COPY_LVALUE_BINARY:
-      if (next && next[0] == SM_ASSIGN_BLOB) return;
+      if (next_code == SM_ASSIGN_BLOB) return;
       break;
     case SM_COPY_LVALUE_ANY:
-      if (next && next[0] == SM_ASSIGN_ANY) return;
+      if (next_code == SM_ASSIGN_ANY) return;
       break;
-    case SM_COPY_STRUCTURE_INSTANCE:
+    case SM_COPY_STRUCTURE_INSTANCE: {
       if (lends(op, stack_.size() - op[1])) return;
-      if (next && next[0] == SM_RETURN && op[1] == 1 && whose_result(top()) == return_ending) return;
-      if (next && (next[0] == SM_ASSIGN_OBINST || next[0] == SM_ASSIGN_ANCESTOR) && op[1] == 1 &&
-          can_copy_into(top(1))) {
+      if (next_code == SM_RETURN && on_top && whose_result(top()) == return_ending) return;
+      const bool is_assigned = next_code == SM_ASSIGN_OBINST || next_code == SM_ASSIGN_ANCESTOR;
+      if (is_assigned && on_top && can_copy_into(top(1))) {
         copies_ = true;
         return;
       }
       break;
+    }
     default: return;
   }
   const uint16_t type = top(op[1] - 1).type;

@@ -12,6 +12,7 @@
 namespace kx {
 namespace {
 
+// A record among the constants, such as a CallRef.
 template <class T>
 T read_record(const ConstPool& pool, uint32_t reference) {
   const uint8_t* data = pool.at(reference, sizeof(T));
@@ -21,6 +22,11 @@ T read_record(const ConstPool& pool, uint32_t reference) {
   return record;
 }
 
+// Whether a function or event of an object is called, and not, say, a global function.
+bool calls_object(const uint16_t* op) {
+  return std::string_view(opcode_info(op[0])->name).starts_with("SM_DOTFUNCCALL");
+}
+
 }  // namespace
 
 // An argument of unknown type is compared when the call is made: the call then has a signature that no routine has.
@@ -28,9 +34,9 @@ uint16_t Decoder::signature(size_t arguments) const {
   const uint16_t no_match = uint16_t(std::min<size_t>(arguments, most_counted) << 12 | unknown_types);
   std::vector<uint16_t> types;
   for (size_t i = stack_.size() - arguments; i < stack_.size(); ++i) {
-    const Operand& o = stack_[i];
-    if (o.kind == 'v' && o.type == unknown_type) return no_match;
-    types.push_back(o.kind == 'r' ? uint16_t(known_reference) : o.type);
+    const Operand& argument = stack_[i];
+    if (argument.kind == 'v' && argument.type == unknown_type) return no_match;
+    types.push_back(argument.kind == 'r' ? uint16_t(known_reference) : argument.type);
   }
   const uint16_t number = signature_number(types);
   return (number & unknown_types) == unnumbered_types ? no_match : number;
@@ -42,15 +48,19 @@ uint16_t Decoder::signature(size_t arguments) const {
 void Decoder::keep_operands(size_t holders) {
   held_.clear();
   for (size_t i = 0; i < stack_.size(); ++i) {
-    Operand& o = stack_[i];
-    const bool value = o.kind == 'v' && o.where == Operand::temporary && !is_word(o.type) && !o.plain;
-    const bool object = o.where == Operand::field || (value && (o.type == known_object || o.type == unknown_type));
-    const bool changes = value && o.foreign && o.type != known_object;
-    if (o.lasting || !(o.kind == 'i' || changes || (object && i < holders))) continue;
-    emit(ins_KEEP, off(o.slot), object && i < holders);
-    o.owns |= o.where != Operand::field;
-    o.of_last |= o.where == Operand::field;
-    if (object && i < holders) held_.push_back(o.slot);
+    Operand& operand = stack_[i];
+    if (operand.lasting) continue;
+    const bool is_field = operand.where == Operand::field;
+    const bool in_temporary = operand.kind == 'v' && operand.where == Operand::temporary;
+    const bool value = in_temporary && !is_word(operand.type) && !operand.plain;
+    const bool may_be_object = value && (operand.type == known_object || operand.type == unknown_type);
+    const bool holds = i < holders && (is_field || may_be_object);
+    const bool changes = value && operand.foreign && operand.type != known_object;
+    if (operand.kind != 'i' && !changes && !holds) continue;
+    emit(ins_KEEP, off(operand.slot), holds);
+    if (is_field) operand.of_last = true;
+    else operand.owns = true;
+    if (holds) held_.push_back(operand.slot);
   }
 }
 
@@ -70,17 +80,20 @@ void Decoder::trigger_event(uint16_t first, uint16_t object) {
 std::optional<uint32_t> Decoder::call_quickly(const CallRef& call, std::u16string_view function, size_t object) {
   QuickPlaces places;
   const size_t count = stack_.size() - 1 - object;
-  if (kind_ != Decoding::lean || call.type != no_class || count > places.most || !may_be_quick(function)) return {};
-  const auto fits = [](const Operand& o) {
-    return o.kind == 'v' && (o.type < first_class_type || o.type == known_enumerated || o.type == unknown_type);
-  };
-  if (!std::all_of(stack_.begin() + ptrdiff_t(object) + 1, stack_.end(), fits)) return {};
+  if (kind_ != Decoding::lean || call.type != no_class) return {};
+  if (count > places.most || !may_be_quick(function)) return {};
+  for (size_t i = object + 1; i < stack_.size(); ++i) {
+    const uint16_t type = stack_[i].type;
+    const bool fits = type < first_class_type || type == known_enumerated || type == unknown_type;
+    if (stack_[i].kind != 'v' || !fits) return {};
+  }
   places.object = off(object_slot(object));
   places.result = off(own_slot(object));
   for (size_t i = object + 1; i < stack_.size(); ++i) {
     if (stack_[i].list) settle_operand(i);
     if (!stays(stack_[i])) places.ending |= uint16_t(1 << places.count);
-    places.arguments[places.count++] = off(slot_of(i));
+    places.arguments[places.count] = off(slot_of(i));
+    ++places.count;
   }
   const uint32_t at = emit(ins_CALL_QUICK, places.result, call.slot, places.object, 0);
   emit_word(0);
@@ -91,11 +104,13 @@ std::optional<uint32_t> Decoder::call_quickly(const CallRef& call, std::u16strin
 // `store.object.price[row]` passes a list of subscripts. Quick forms of natives take a single one as it is, and only
 // the usual call needs the list.
 bool Decoder::defer_list(const uint16_t* op) {
-  if (kind_ != Decoding::lean || op[1] != type_long || op[3] != 1 || top().type != type_long) return false;
+  const bool is_single_long = op[1] == type_long && op[3] == 1 && top().type == type_long;
+  if (kind_ != Decoding::lean || !is_single_long) return false;
   const uint16_t* const call = taker_of(op, stack_.size(), stack_.size() - 1);
-  if (!call || !std::string_view(opcode_info(call[0])->name).starts_with("SM_DOTFUNCCALL") || call[4]) return false;
-  const CallRef function = read_record<CallRef>(pool(operand32(call)), operand32(call));
-  if (function.name == no_offset || !may_be_quick(pool(operand32(call)).text(function.name))) return false;
+  if (!call || !calls_object(call) || call[4]) return false;
+  const ConstPool& constants = pool(operand32(call));
+  const CallRef function = read_record<CallRef>(constants, operand32(call));
+  if (function.name == no_offset || !may_be_quick(constants.text(function.name))) return false;
   top().list = op;
   return true;
 }
@@ -118,20 +133,22 @@ void Decoder::call_object(const uint16_t* op) {
     return after_general_call(object);
   }
   if (op[4] & call_by_name) return call_named(object);
-  const CallRef call = read_record<CallRef>(pool(operand32(op)), operand32(op));
+  const ConstPool& constants = pool(operand32(op));
+  const CallRef call = read_record<CallRef>(constants, operand32(op));
   for (size_t i = 0; i < object; ++i) settle_operand(i);
-  const std::u16string_view name = call.name == no_offset ? u"" : pool(operand32(op)).text(call.name);
+  const std::u16string_view name = call.name == no_offset ? u"" : constants.text(call.name);
   const std::optional<uint32_t> quick = call_quickly(call, name, object);
+
   settle(object);
   flush(object + 1);  // fields passed by reference
   const uint16_t sig = signature(arguments);
   const uint16_t target = object_slot(object);
   const uint16_t first = own_slot(object);
   keep_operands(object);
-  if (kind_ == Decoding::lean && call.type == no_class && arguments == 1 &&
-      call.slot == ids::fluxobject::function::triggerevent)
-    trigger_event(first, target);
-  if (call.type == no_class) {
+  const bool any_class = call.type == no_class;
+  const bool triggers = any_class && arguments == 1 && call.slot == ids::fluxobject::function::triggerevent;
+  if (triggers && kind_ == Decoding::lean) trigger_event(first, target);
+  if (any_class) {
     emit(target ? ins_CALL : ins_CALL_OWN, off(first), call.slot, sig, off(target));
   } else {
     emit(ins_CALL_CLASS, off(first), call.slot, sig, off(target));
@@ -140,7 +157,7 @@ void Decoder::call_object(const uint16_t* op) {
   result_call_ = int32_t(code_.code.size() - 1);
   release_operands();
   if (quick) {
-    code_.code[*quick].c1 = uint16_t(code_.code.size() - *quick);
+    code_.code[*quick].c1 = uint16_t(code_.code.size() - *quick);  // over the usual call
     quick_calls_.push_back({*quick, uint32_t(result_call_)});
   }
   after_call(first, unknown_type);
@@ -150,20 +167,23 @@ void Decoder::call_object(const uint16_t* op) {
 // changes the variable, so it gets the place instead of a package.
 bool Decoder::is_for_named_call(const uint16_t* push) const {
   const uint16_t* taker = taker_of(push, stack_.size() + 1, stack_.size());
-  return taker && std::string_view(opcode_info(taker[0])->name).starts_with("SM_DOTFUNCCALL") &&
-         (taker[4] & call_by_name) && !(taker[4] & call_posted);
+  if (!taker || !calls_object(taker)) return false;
+  const bool posted = taker[4] & call_posted;
+  return taker[4] & call_by_name && !posted;
 }
 
-// Nothing runs until the place is used. An object that is only passing needs a holder, so its field gets a package.
+// Turns a field on the stack into its place, as nothing runs until that is used. An object that is only passing needs a
+// holder, so its field gets a package.
 void Decoder::take_place(size_t i) {
-  Operand& o = stack_[i];
-  if (o.where != Operand::field || !o.lasting || o.notify) return;
-  field_ = o.reference;
-  emit(ins_FIELD_PLACE, off(own_slot(i)), off(o.slot), uint32_t(o.value), 0);
-  o.slot = own_slot(i);
-  o.where = Operand::temporary;
+  Operand& field = stack_[i];
+  if (field.where != Operand::field || !field.lasting || field.notify) return;
+  field_ = field.reference;
+  emit(ins_FIELD_PLACE, off(own_slot(i)), off(field.slot), uint32_t(field.value), 0);
+  field.slot = own_slot(i);
+  field.where = Operand::temporary;
 }
 
+// A variable that is passed by reference.
 void Decoder::push_place(const uint16_t* op) {
   if (!is_for_named_call(op)) return general(op);
   if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
@@ -204,9 +224,12 @@ void Decoder::after_call(uint16_t result_slot, uint16_t type) {
 
 // The result of the last call comes in the place of as many slots, which the call has done with.
 void Decoder::take_result(size_t drop) {
-  for (size_t i = 0; i < drop; ++i)  // what was only lent to it, and not freed by the code
-    if (top(i).where == Operand::temporary && top(i).owns && top(i).slot != result_slot_)
-      emit(ins_DROP, off(top(i).slot));
+  // What was only lent to the call, and not freed by the code, ends here.
+  for (size_t i = 0; i < drop; ++i) {
+    const Operand& lent = top(i);
+    const bool ends = lent.where == Operand::temporary && lent.owns;
+    if (ends && lent.slot != result_slot_) emit(ins_DROP, off(lent.slot));
+  }
   pop(drop);
   const uint16_t own = next_slot();
   if (result_slot_ != own) emit(ins_MOVE_OUT, off(own), off(result_slot_));
@@ -215,18 +238,22 @@ void Decoder::take_result(size_t drop) {
   movable_ = calculated;
   top().plain = last_calculation() && result_type_ == type_decimal;
   top().owns = result_type_ == unknown_type;
-  top().call = std::exchange(result_call_, -1);
+  top().call = result_call_;
+  result_call_ = -1;
 }
 
 void Decoder::free_argument(const uint16_t* op) {
-  Operand& o = top(op[1] - 1);
-  if (o.where == Operand::released) return;
-  const bool is_number = o.kind == 'v' && is_word(o.type);
-  if (o.where == Operand::temporary && is_number) return;
-  if (o.where == Operand::temporary) emit(o.kind == 'r' ? ins_FREE_REF : ins_DROP, off(o.slot));
-  o.where = Operand::released;
+  Operand& argument = top(op[1] - 1);
+  if (argument.where == Operand::released) return;
+  const bool is_number = argument.kind == 'v' && is_word(argument.type);
+  if (argument.where == Operand::temporary) {
+    if (is_number) return;
+    emit(argument.kind == 'r' ? ins_FREE_REF : ins_DROP, off(argument.slot));
+  }
+  argument.where = Operand::released;
 }
 
+// A global function: a built-in one, or one of the application.
 void Decoder::call_function(const uint16_t* op) {
   const Operand function = top();
   if (function.where != Operand::function) throw BadCode("a call without its function's class");
@@ -245,9 +272,13 @@ void Decoder::call_native(const uint16_t* op) {
   const size_t arguments = op[2];
   const size_t begin = stack_.size() - arguments;
   const BuiltIn function = find_built_in(session_, ids::type::systemfunctions, op[1]);
-  if (arguments == 2 && top().where == Operand::number && kind_ == Decoding::lean)
-    if (const Calculation rounding = rounding_of(function.name, top().value); rounding.function) {
-      const int places = top().value;
+  const bool lean = kind_ == Decoding::lean;
+
+  // Rounding to a known number of places is an instruction.
+  if (lean && arguments == 2 && top().where == Operand::number) {
+    const int places = top().value;
+    const Calculation rounding = rounding_of(function.name, places);
+    if (rounding.function) {
       pop();
       calculate(rounding, begin, 1, places);
       after_call(top().slot, rounding.result);
@@ -255,30 +286,45 @@ void Decoder::call_native(const uint16_t* op) {
       push(top());
       return;
     }
-  const Computation known = computation_of(function.name, uint32_t(arguments), arguments ? top(arguments - 1).type : 0);
-  if (known.function && kind_ == Decoding::lean) {
+  }
+
+  // So are functions that only compute.
+  const uint16_t first_type = arguments ? top(arguments - 1).type : uint16_t(0);
+  const Computation known = computation_of(function.name, uint32_t(arguments), first_type);
+  if (known.function && lean) {
     const uint16_t result = own_slot(begin);
     emit_computation(known, begin);
     for (size_t i = begin; i < stack_.size(); ++i) stack_[i].where = Operand::released;
     return after_call(result, known.result);
   }
+
   settle();
   flush(begin);
   const uint16_t first = own_slot(begin);
   keep_operands();
-  for (size_t i = begin; const Parameter& p : function.parameters) {
-    if (i == stack_.size() || (stack_[i].kind == 'r') != (p.mode() == Parameter::by_reference))
-      throw BadCode("a built-in function gets other arguments");
-    const Operand& o = stack_[i++];
-    const bool same = p.type < type_code_count && (o.type == p.type || (is_numeric(o.type) && is_numeric(p.type)));
-    const bool known = same && o.kind == 'v' && !p.is_array();
-    if (!known && p.type != type_any) emit(ins_CHECK_ARGUMENT, off(o.slot), p.type, p.is_array());
-  }
+  check_arguments(function, begin);
   emit(ins_CALL_NATIVE, off(first), uint32_t(arguments), op[1]);
   emit_pointer(reinterpret_cast<const void*>(function.address));
   if (function.known_type != unknown_type) code_.code.back().a = function.known_type;
   for (size_t i = begin; i < stack_.size(); ++i) stack_[i].where = Operand::released;
   after_call(first, function.return_type ? function.known_type : unknown_type);
+}
+
+// The arguments of a built-in function must have the types that it declares. Where that isn't known, the run looks.
+void Decoder::check_arguments(const BuiltIn& function, size_t begin) {
+  size_t i = begin;
+  for (const Parameter& parameter : function.parameters) {
+    const bool by_reference = parameter.mode() == Parameter::by_reference;
+    if (i == stack_.size() || (stack_[i].kind == 'r') != by_reference)
+      throw BadCode("a built-in function gets other arguments");
+    const Operand& argument = stack_[i];
+    ++i;
+    if (parameter.type == type_any) continue;
+    const bool both_numbers = is_numeric(argument.type) && is_numeric(parameter.type);
+    const bool same = parameter.type < type_code_count && (argument.type == parameter.type || both_numbers);
+    const bool known = same && argument.kind == 'v' && !parameter.is_array();
+    if (!known) emit(ins_CHECK_ARGUMENT, off(argument.slot), parameter.type, parameter.is_array());
+  }
 }
 
 // The arguments lie one slot higher than usual, so that the routine has its slot 0.
@@ -288,28 +334,30 @@ void Decoder::call_global(const uint16_t* op, uint32_t function) {
   for (size_t i = 0; i < begin; ++i) settle_operand(i);
   const uint16_t sig = signature(arguments);
   const uint16_t first = own_slot(begin);
-  for (size_t i = stack_.size(); i-- > begin;) {
-    Operand& o = stack_[i];
+  for (size_t i = stack_.size(); i-- > begin;) {  // from the top, as each moves to where the next one was
+    Operand& argument = stack_[i];
     const uint16_t to = uint16_t(own_slot(i) + 1);
-    if (just_made(o)) {
+    if (just_made(argument)) {
       send_last_to(to);
       movable_ = -1;
-    } else if (o.where == Operand::temporary && !o.narrow) {
-      emit(ins_MOVE_OUT, off(to), off(o.slot));
+    } else if (argument.where == Operand::temporary && !argument.narrow) {
+      emit(ins_MOVE_OUT, off(to), off(argument.slot));
     } else {
       move_to(i, to);
     }
-    o.where = Operand::temporary;
-    o.of_variable = o.narrow = false;
-    o.slot = to;
+    argument.where = Operand::temporary;
+    argument.of_variable = false;
+    argument.narrow = false;
+    argument.slot = to;
   }
   keep_operands(begin);
-  Link link{Link::function, routine_.group, uint16_t(function), op[1], routine_.class_id};
+  const Link link{Link::function, routine_.group, uint16_t(function), op[1], routine_.class_id};
   result_call_ = int32_t(emit(ins_CALL_GLOBAL, off(first), sig, int32_t(link_number(link))));
   release_operands();
   after_call(first, unknown_type);
 }
 
+// A new object of the class that `op` names.
 void Decoder::create(const uint16_t* op) {
   struct ClassRef {
     uint32_t name;
@@ -323,7 +371,8 @@ void Decoder::create(const uint16_t* op) {
   settle();
   keep_operands();
   const uint16_t* next = next_op(op);
-  const bool kept = next && next[0] == SM_ASSIGN_OBINST && !stack_.empty() && top().where == Operand::variable;
+  const bool is_assigned = next && next[0] == SM_ASSIGN_OBINST;
+  const bool kept = is_assigned && !stack_.empty() && top().where == Operand::variable;
   emit(ins_CREATE, off(next_slot()), !kept, int32_t(link_number({Link::object_class, group(), type})));
   push_result(known_object, false);
 }

@@ -18,11 +18,13 @@ uint16_t number_type(uint16_t op) {
 
 // ---- Fields
 
+// The field's number in its class, from the record among the constants.
 uint16_t Decoder::field_index(const Operand& offset) const {
-  const uint8_t* data = pool(uint32_t(offset.value)).at(uint32_t(offset.value), 6);
+  constexpr uint32_t record_size = 6;  // a FieldRef as it is stored
+  const uint8_t* data = pool(uint32_t(offset.value)).at(uint32_t(offset.value), record_size);
   if (!data || offset.where != Operand::offset) throw BadCode("a field reference lies outside its pool");
   uint16_t index;
-  std::memcpy(&index, data + 4, 2);
+  std::memcpy(&index, data + offsetof(FieldRef, index), sizeof index);
   return index;
 }
 
@@ -34,7 +36,8 @@ uint16_t Decoder::field_type(const Operand& object, uint16_t field) const {
   return field < image.size() ? known_type(image[field]) : unknown_type;
 }
 
-// The field or item that the last instruction reads counts as such a number only if the run makes sure of it.
+// The field or item that the last instruction reads counts as such a number only if the run makes sure of it. False:
+// the last instruction reads neither.
 bool Decoder::make_read_as(uint16_t type) {
   Ins& read = code_.code.back();
   const bool field = read.label == ins_labels[ins_GET_FIELD];
@@ -45,11 +48,13 @@ bool Decoder::make_read_as(uint16_t type) {
 }
 
 // Whether the last instruction reads that value, and now makes sure that it is an object.
-bool Decoder::reads_object(const Operand& o) {
-  if (o.where != Operand::temporary || o.read != int32_t(code_.code.size()) - 1) return false;
+bool Decoder::reads_object(const Operand& value) {
+  const int32_t last = int32_t(code_.code.size()) - 1;
+  if (value.where != Operand::temporary || value.read != last) return false;
   Ins& read = code_.code.back();
+  if (read.a != off(value.slot)) return false;
   const bool field = read.label == ins_labels[ins_GET_FIELD];
-  if (read.a != off(o.slot) || !(field || read.label == ins_labels[ins_GET_ARGUMENT])) return false;
+  if (!field && read.label != ins_labels[ins_GET_ARGUMENT]) return false;
   read.label = ins_labels[field ? ins_GET_FIELD_OBJECT : ins_GET_ARGUMENT_OBJECT];
   return true;
 }
@@ -59,7 +64,7 @@ void Decoder::read_field(const uint16_t* op) {
   const uint16_t index = field_index(top());
   field_ = uint32_t(top().value);
   uint16_t type = field_type(stack_[i], index);
-  const bool last = stack_[i].owns;
+  const bool last = stack_[i].owns;  // perhaps nobody else has the object, and it ends now
   const uint16_t result = own_slot(i);
   const uint16_t object = object_slot(i);
   if (last) emit(ins_LAST_READ, 0, off(object));
@@ -95,15 +100,17 @@ void Decoder::field_place(const uint16_t* op) {
   if (op[1]) push(field);
 }
 
-// When something has been stored in the field.
+// When something has been stored in a field whose object nobody else may have, the object can end.
 void Decoder::let_go(const Operand& target) {
   if (target.where == Operand::field && target.of_last) emit(ins_DROP, off(target.slot), true);
 }
 
 // ---- Array items
 
+// Whether the instruction behind a subscript reads the item; it may be missing.
 static bool reads_item(const uint16_t* use) {
-  switch (use ? use[0] : uint16_t(SM_NOOP)) {
+  if (!use) return false;
+  switch (use[0]) {
     case SM_INDEX_ERR_CHK:
     case SM_INDEX_ERR_CHK_DBL:
     case SM_INDEX_ERR_CHK_LONGLONG:
@@ -122,21 +129,25 @@ static bool reads_item(const uint16_t* use) {
 void Decoder::subscript(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   const bool reads = reads_item(next);
+  const bool stores = next && next[0] == SM_INDEX_LV;
   if (next && !hooked_ && refer_to_item(next)) return;
-  if (hooked_ || !(reads || (next && next[0] == SM_INDEX_LV)) || top(1).owns) return general(op);
+  if (hooked_ || top(1).owns) return general(op);
+  if (!reads && !stores) return general(op);
   use_item(next, reads);
 }
 
 // One of several subscripts, with the bounds of its dimension. The last one gives the item's place, counted from 1.
 void Decoder::subscript_of_several(const uint16_t* op) {
-  const bool earlier = op[3];
+  const bool earlier = op[3];  // the place so far lies below
   const size_t subscript = stack_.size() - 3;
   const size_t result = subscript - earlier;
-  if (hooked_ || has_finally_ || top().where != Operand::number || top(1).where != Operand::number || !result)
-    return general(op);
+  const bool bounds_known = top().where == Operand::number && top(1).where == Operand::number;
+  if (hooked_ || has_finally_ || !bounds_known || !result) return general(op);
+
   const uint16_t* next = next_op(op);
   const bool reads = reads_item(next);
-  const bool last = (reads || (next && next[0] == SM_INDEX_LV)) && !stack_[result - 1].owns;
+  const bool stores = next && next[0] == SM_INDEX_LV;
+  const bool last = (reads || stores) && !stack_[result - 1].owns;
   const uint32_t lower = uint32_t(top(1).value);
   const uint32_t stride = operand32(op);
   const int32_t upper = top().value;
@@ -146,7 +157,7 @@ void Decoder::subscript_of_several(const uint16_t* op) {
   const uint16_t from = low_bits_tell ? low_bits_of(subscript) : slot_of(subscript);
   if (last && !earlier) {  // of a single one, the item itself is looked for
     emit(ins_ADDI_LONG, off(to), off(from), int32_t(1 - lower));
-  } else if (!(last && joins_subscripts(to, from, int32_t(lower), upper, stride))) {
+  } else if (!last || !joins_subscripts(to, from, int32_t(lower), upper, stride)) {
     emit(ins_SUBSCRIPT, off(to), off(from), off(before), last);
     emit_pointer(reinterpret_cast<const void*>(uint64_t(stride) << 32 | lower));
     code_.code.back().c = upper;
@@ -160,12 +171,14 @@ void Decoder::subscript_of_several(const uint16_t* op) {
 bool Decoder::joins_subscripts(uint16_t to, uint16_t from, int32_t lower, int32_t upper, uint32_t stride) {
   if (code_.code.size() < 2) return false;
   const Ins first = code_.code.end()[-2];
+  if (first.label != ins_labels[ins_SUBSCRIPT] || first.a != off(to) || first.c) return false;
+  // The word behind it has the dimension: the stride above the lower bound, and the upper bound.
   const Ins shape = code_.code.back();
   const uint64_t dimension = reinterpret_cast<uintptr_t>(shape.label);
+  if (dimension >> 32 != 1) return false;
   const int32_t first_lower = int32_t(dimension);
   const int64_t last = int64_t(shape.c) - first_lower;
   const int64_t second_last = int64_t(upper) - lower;
-  if (first.label != ins_labels[ins_SUBSCRIPT] || first.a != off(to) || first.c || dimension >> 32 != 1) return false;
   if (last != uint16_t(last) || second_last != uint16_t(second_last)) return false;
   take_back(2);
   emit(ins_SUBSCRIPTS, off(to), first.b, off(from), 0);
@@ -175,7 +188,8 @@ bool Decoder::joins_subscripts(uint16_t to, uint16_t from, int32_t lower, int32_
   return true;
 }
 
-// An object in another session then keeps the other items.
+// Only one item of the array is wanted, or its bounds. So if it is a field of an object in another session, the other
+// items needn't travel.
 void Decoder::uses_part(const Operand& array) {
   if (array.read >= 0) code_.at[size_t(array.read)].wants_item = true;
 }
@@ -185,19 +199,19 @@ bool Decoder::refer_to_item(const uint16_t* next) {
   const bool of_field = next[0] == SM_DOT_FLD_UPDATE_INDEX_RP;
   if (!of_field && next[0] != SM_INDEX_RP) return false;
   const size_t owner = stack_.size() - 2 - of_field;
-  const Operand& o = stack_[owner];
-  uint16_t from = o.slot;
+  const Operand& array = stack_[owner];
+  const bool is_read = array.where == Operand::temporary && array.read >= 0;
+  uint16_t from = array.slot;
   uint16_t field = 0;
   if (of_field) {
     field = field_index(top(1));
     field_ = uint32_t(top(1).value);
     from = slot_of(owner);
-  } else if (o.where == Operand::temporary && o.read >= 0 &&
-             code_.code[size_t(o.read)].label == ins_labels[ins_GET_ARGUMENT]) {
-    from = uint16_t(code_.code[size_t(o.read)].b / slot_words);
-  } else if (o.where != Operand::frame || !o.of_variable || o.type != known_array ||
-             frame_.initial[o.slot - 1u].flags & mode_mask) {
-    return false;
+  } else if (is_read && code_.code[size_t(array.read)].label == ins_labels[ins_GET_ARGUMENT]) {
+    from = uint16_t(code_.code[size_t(array.read)].b / slot_words);
+  } else {
+    const bool is_variable = array.where == Operand::frame && array.of_variable && array.type == known_array;
+    if (!is_variable || frame_.initial[array.slot - 1u].flags & mode_mask) return false;
   }
   const uint16_t result = own_slot(owner);
   const uint16_t index = slot_of(stack_.size() - 1);
@@ -256,7 +270,6 @@ void Decoder::assign(const uint16_t* op) {
     return let_go(field);
   }
   const bool word = type != unknown_type && width_of(type);
-  const bool is_decimal = op[0] == SM_ASSIGN_DEC || is_decimal_change(op[0]);
   if (word && target.where == Operand::link) {
     emit(ins_SET_VARIABLE, off(slot_of(stack_.size() - 1)), stored_type(type), target.value);
     return pop(2);
@@ -268,8 +281,10 @@ void Decoder::assign(const uint16_t* op) {
   }
   if (target.where == Operand::item) {
     const uint16_t value = value_slot(op);
-    emit(is_decimal ? ins_SET_DECIMAL_ITEM : ins_ASSIGN_ITEM, off(value), off(target.slot), off(target.index),
-         opcode_ | (top().of_variable ? assign_of_variable : 0));
+    const bool is_decimal = op[0] == SM_ASSIGN_DEC || is_decimal_change(op[0]);
+    const InsCode store = is_decimal ? ins_SET_DECIMAL_ITEM : ins_ASSIGN_ITEM;
+    const uint32_t how = opcode_ | (top().of_variable ? assign_of_variable : 0);
+    emit(store, off(value), off(target.slot), off(target.index), how);
     return pop(2);
   }
   general(op);
@@ -280,13 +295,15 @@ uint16_t Decoder::stored_type(uint16_t assigned) const {
   const uint16_t target = stack_.end()[-2].type;
   const uint16_t value = stack_.back().type;
   if (is_word(target)) return target;
-  return assigned == type_integer && (value == type_boolean || value == type_character) ? value : assigned;
+  const bool goes_as_integer = value == type_boolean || value == type_character;
+  return goes_as_integer && assigned == type_integer ? value : assigned;
 }
 
 // Where the value to be stored can be read. A place for a decimal takes any number.
 uint16_t Decoder::value_slot(const uint16_t* op) {
   const size_t value = stack_.size() - 1;
-  return op[0] == SM_ASSIGN_DEC || is_decimal_change(op[0]) ? number_slot(value) : slot_of(value);
+  const bool into_decimal = op[0] == SM_ASSIGN_DEC || is_decimal_change(op[0]);
+  return into_decimal ? number_slot(value) : slot_of(value);
 }
 
 // A variable that takes any number of places can get a decimal from the instruction that makes it.
@@ -325,12 +342,13 @@ void Decoder::assign_variable(const uint16_t* op) {
   }
 }
 
+// Stores a number in a variable of the frame, if possible by the instruction that has just made it.
 void Decoder::assign_word(const uint16_t* op, uint16_t variable) {
   Operand value = top();
   const uint16_t declared = known_[variable];
-  // An instruction that fails has a result, too, which a clause mustn't find in the variable.
-  const bool made = just_made(value) && !has_try_ && declared != known_enumerated &&
-                    (value.type == declared || (value.type == unknown_type && make_read_as(declared)));
+  // An instruction that fails has a result, too, which a clause of a try statement mustn't find in the variable.
+  bool can_go_there = just_made(value) && !has_try_ && declared != known_enumerated;
+  if (can_go_there && value.type != declared) can_go_there = value.type == unknown_type && make_read_as(declared);
   const size_t before = code_.code.size();
   if (value.where == Operand::constant && value.type != declared) {
     value.slot = slot_of(stack_.size() - 1);
@@ -341,7 +359,7 @@ void Decoder::assign_word(const uint16_t* op, uint16_t variable) {
   if (value.where == Operand::constant) return emit_constant(variable, value.node);
   if (value.where == Operand::number && declared < type_code_count) {
     emit(ins_LOAD, off(variable), declared, value.value);
-  } else if (made && code_.code.size() == before) {
+  } else if (can_go_there && code_.code.size() == before) {
     send_last_to(variable);
     movable_ = -1;
   } else if (value.where == Operand::number) {
@@ -358,14 +376,18 @@ void Decoder::assign_word(const uint16_t* op, uint16_t variable) {
 bool Decoder::adds_to_field() {
   const Operand& field = top(1);
   if (!just_made(top()) || code_.code.size() < 2) return false;
+
+  // The last instruction adds a number or a value to what the one before has read.
   const Ins sum = code_.code.back();
-  Ins& read = code_.code.end()[-2];
   const bool number = sum.label == ins_labels[ins_ADDI_LONG] && sum.c == int16_t(sum.c);
   const bool value = sum.label == ins_labels[ins_ADD_LONG] && sum.c != sum.a;
-  if (!(number || value) || sum.b != sum.a) return false;
-  const bool reads_field =
-      read.label == ins_labels[ins_GET_FIELD] && read.b == off(field.slot) && read.c0 == field.value;
-  if (!reads_field || read.a != sum.a) return false;
+  if (!number && !value) return false;
+  if (sum.b != sum.a) return false;
+
+  // And that was the field.
+  Ins& read = code_.code.end()[-2];
+  if (read.label != ins_labels[ins_GET_FIELD] || read.a != sum.a) return false;
+  if (read.b != off(field.slot) || read.c0 != field.value) return false;
   read.label = ins_labels[number ? ins_STEP_FIELD_LONG : ins_ADD_FIELD_LONG];
   read.a = uint16_t(sum.c);
   read.c1 = type_long;
@@ -407,7 +429,7 @@ namespace {
 
 int32_t step_of(uint16_t op) { return opcode_info(op)->change == TargetChange::decrement ? -1 : 1; }
 
-// What does to a field as `ins` does to a variable; EXIT when nothing does.
+// The instruction that changes a field as `ins` changes a variable, or EXIT.
 InsCode change_of_field(InsCode ins) {
   switch (ins) {
     case ins_ADD_DOUBLE: return ins_ADD_FIELD_DOUBLE;
@@ -429,12 +451,14 @@ void Decoder::change(const uint16_t* op, InsCode ins) {
   const bool has_value = opcode_info(op[0])->takes == "tv";
   const Operand target = top(has_value);
   if (target.where == Operand::variable) return change_variable(op, ins, has_value);
-  if (is_decimal_change(op[0]) && (target.where == Operand::item || (target.where == Operand::field && !target.notify)))
-    return assign(op);
-  if (target.where == Operand::item && change_item(op, ins, has_value)) return;
+  const bool item = target.where == Operand::item;
   const bool field = target.where == Operand::field && !target.notify;
+  if (is_decimal_change(op[0]) && (item || field)) return assign(op);
+  if (item && change_item(op, ins, has_value)) return;
   if (ins == ins_EXIT && field) take_place(stack_.size() - 1 - has_value);
-  if (ins == ins_EXIT || !(field || target.where == Operand::link)) return general(op);
+  if (ins == ins_EXIT) return general(op);
+  if (!field && target.where != Operand::link) return general(op);
+
   const uint16_t value = has_value ? slot_of(stack_.size() - 1) : 0;
   field_ = target.reference;
   const uint16_t result = uint16_t(own_slot(stack_.size()) + 1);
@@ -445,6 +469,8 @@ void Decoder::change(const uint16_t* op, InsCode ins) {
     let_go(target);
     return pop(1 + has_value);
   }
+
+  // Read, change and store again.
   if (field) emit(ins_GET_FIELD, off(result), off(target.slot), uint32_t(target.value), 0);
   else emit(ins_GET_VARIABLE, off(result), 0, target.value);
   emit(ins, off(result), off(result), by);
@@ -454,20 +480,24 @@ void Decoder::change(const uint16_t* op, InsCode ins) {
   pop(1 + has_value);
 }
 
-// An item of the usual types grows by a number, which is made negative for a difference. False: by other changes.
+// An item of the usual types grows by a number, which is made negative for a difference. False: the change is another.
 bool Decoder::change_item(const uint16_t* op, InsCode ins, bool has_value) {
   const Operand& target = top(has_value);
   const uint16_t type = number_type(op[0]);
   const TargetChange change = opcode_info(op[0])->change;
   const bool whole = type == type_integer || type == type_long;
-  if (ins == ins_EXIT || change == TargetChange::multiply || !(whole || type == type_double)) return false;
+  if (!whole && type != type_double) return false;
+  if (ins == ins_EXIT || change == TargetChange::multiply) return false;
+
   const uint16_t by = uint16_t(own_slot(stack_.size()) + 1);
   const uint16_t value = has_value ? slot_of(stack_.size() - 1) : by;
   if (!has_value) emit(ins_LOAD, off(by), type, step_of(op[0]));
   const bool less = change == TargetChange::subtract;
   if (less) emit(whole ? ins_NEGATE_LONG : ins_NEGATE_DOUBLE, off(by), off(value));
-  const InsCode add_whole = type == type_integer ? ins_ADD_ITEM_INT : ins_ADD_ITEM_LONG;
-  emit(whole ? add_whole : ins_ADD_ITEM_DOUBLE, off(less ? by : value), off(target.slot), off(target.index), type);
+  InsCode add = ins_ADD_ITEM_DOUBLE;
+  if (type == type_integer) add = ins_ADD_ITEM_INT;
+  if (type == type_long) add = ins_ADD_ITEM_LONG;
+  emit(add, off(less ? by : value), off(target.slot), off(target.index), type);
   pop(1 + has_value);
   return true;
 }
@@ -476,9 +506,13 @@ void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
   const uint16_t variable = top(has_value).slot;
   const uint16_t type = number_type(op[0]);
   if (ins != ins_EXIT && known_[variable] != type) throw BadCode("a compound assignment of another type");
+
+  // A whole number that is added or subtracted can stand in the instruction.
   const Operand operand = top();
-  const bool whole_sum = ins != ins_EXIT && ins < ins_ADD_FLOAT && opcode_info(op[0])->change != TargetChange::multiply;
-  const bool number = has_value && whole_sum && operand.where == Operand::number && operand.value != INT32_MIN;
+  const TargetChange change = opcode_info(op[0])->change;
+  const bool whole_sum = ins != ins_EXIT && ins < ins_ADD_FLOAT && change != TargetChange::multiply;
+  const bool is_number = operand.where == Operand::number && operand.value != INT32_MIN;
+  const bool number = has_value && whole_sum && is_number;
   const uint16_t value = has_value && !number ? value_slot(op) : 0;
   const bool of_variable = has_value && top().of_variable;
   pop(1 + has_value);
@@ -486,14 +520,14 @@ void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
   if (ins == ins_EXIT) {
     emit(is_decimal_change(op[0]) ? ins_SET_DECIMAL : ins_CHANGE, off(variable), off(value), op[0], of_variable);
   } else if (number) {
-    const bool add = opcode_info(op[0])->change == TargetChange::add;
+    const bool add = change == TargetChange::add;
     emit(InsCode(add ? ins + 1 : ins - 1), off(variable), off(variable), add ? operand.value : -operand.value);
   } else {
     emit(ins, off(variable), off(variable), has_value ? int32_t(off(value)) : step_of(op[0]));
   }
 }
 
-// target, value -> target, what the target holds, value
+// For a compound assignment. The stack before and after: target, value -> target, what the target holds, value.
 void Decoder::duplicate_target(const uint16_t* op) {
   const size_t i = stack_.size() - 2;
   const Operand target = stack_[i];

@@ -10,7 +10,7 @@ namespace {
   throw BadCode(std::string(rt_pcode_name_index(instruction[0])) + ": " + what);
 }
 
-// One letter of a pattern against the kind of a slot.
+// One letter of a pattern (see opcodes.def) against the kind of a slot.
 bool fits(char letter, char kind, const uint16_t* instruction) {
   // The arguments for an object of another system are a list of any, in which variables may stand themselves.
   if (instruction[0] == SM_BUILD_UNBOUNDED_ARRAYLIST && instruction[1] == type_any) letter = 'a';
@@ -26,13 +26,19 @@ bool fits(char letter, char kind, const uint16_t* instruction) {
 // Calls `each(letter)` for every slot that a pattern stands for.
 template <class Each>
 void expand(std::string_view pattern, const uint16_t* instruction, Each&& each) {
-  for (size_t i = 0; i < pattern.size(); ++i) {
-    uint32_t times = 1;
-    if (pattern[i] >= '1' && pattern[i] <= '9') times = instruction[pattern[i++] - '0'];
-    while (times--) each(pattern[i]);
+  uint32_t times = 1;
+  for (const char letter : pattern) {
+    const bool is_count = letter >= '1' && letter <= '9';
+    if (is_count) {
+      times = instruction[letter - '0'];
+      continue;
+    }
+    for (uint32_t i = 0; i < times; ++i) each(letter);
+    times = 1;
   }
 }
 
+// How many slots the innermost try statement or subroutine leaves alone.
 size_t floor_of(const StackState& state) { return state.regions.empty() ? 0 : state.regions.back().floor; }
 
 void check_slot_below(const uint16_t* instruction, const StackState& state, char kind) {
@@ -59,8 +65,11 @@ bool is_type(uint16_t type) { return type < type_code_count || (type >= first_cl
 void check_operands(const uint16_t* op) {
   if (op[0] == SM_RETURN && op[1] > 1) bad(op, "returns several values");
   if (op[0] == SM_CALC_COMPLEX_ARRAY_BOUND && op[3] > 1) bad(op, "has an unknown form");
-  if ((op[0] == SM_LOWERBOUND || op[0] == SM_UPPERBOUND || op[0] == SM_BLOB) && op[op[0] == SM_BLOB ? 2 : 1] - 1u > 1)
-    bad(op, "has an unknown form");
+  const bool takes_one_or_two = op[0] == SM_LOWERBOUND || op[0] == SM_UPPERBOUND || op[0] == SM_BLOB;
+  if (takes_one_or_two) {
+    const uint16_t count = op[0] == SM_BLOB ? op[2] : op[1];
+    if (count != 1 && count != 2) bad(op, "has an unknown form");
+  }
   if (op[0] == SM_CNV_STRING_TO_BOUNDED_CHARARRAY && op[1] < 3) bad(op, "converts its own bounds");
   if (op[0] == SM_PUSH_CONST_ENUM && (op[2] < first_class_type || !is_type(op[2]))) bad(op, "names no enumeration");
   const std::string_view name = rt_pcode_name_index(op[0]);
@@ -95,19 +104,29 @@ class Verifier {
       if (at + rt_semfun_args_index(code_[at]) >= code_.size()) bad(&code_[at], "is cut off");
       starts_[at] = true;
     }
-    starts_[code_.size()] = is_label_[0] = true;
+    starts_[code_.size()] = true;
+    is_label_[0] = true;
     for (uint32_t at = 0; at < code_.size(); at += 1 + rt_semfun_args_index(code_[at])) {
       const JumpTargets jumps = jump_targets(&code_[at]);
       for (int i = 0; i < jumps.count; ++i) {
-        if (jumps.at[i] % 2 || jumps.at[i] / 2 > code_.size() || !starts_[jumps.at[i] / 2])
-          bad(&code_[at], "leads into the middle of an instruction");
-        is_label_[jumps.at[i] / 2] = out_.targets[jumps.at[i] / 2] = true;
+        if (!is_instruction(jumps.at[i])) bad(&code_[at], "leads into the middle of an instruction");
+        const uint32_t target = jumps.at[i] / 2;
+        is_label_[target] = true;
+        out_.targets[target] = true;
       }
     }
-    for (const OB_PCODE_BLK::Line& line : lines_)
-      if (line.pc % 2 == 0 && line.pc / 2 <= code_.size() && starts_[line.pc / 2]) is_label_[line.pc / 2] = true;
+    for (const OB_PCODE_BLK::Line& line : lines_) {
+      if (is_instruction(line.pc)) is_label_[line.pc / 2] = true;
+    }
   }
 
+  // Whether an instruction begins at that byte, or the code ends there.
+  bool is_instruction(uint32_t byte) const {
+    const uint32_t word = byte / 2;
+    return byte % 2 == 0 && word <= code_.size() && starts_[word];
+  }
+
+  // A path leads to that instruction. All paths must bring the same stack.
   void flow_to(uint32_t at, StackState state) {
     if (state.spent) throw BadCode("a result is left at " + std::to_string(at * 2));
     auto [label, is_new] = out_.labels.try_emplace(at, state);
@@ -115,6 +134,7 @@ class Verifier {
     else if (label->second != state) throw BadCode("paths meet with different stacks at " + std::to_string(at * 2));
   }
 
+  // Goes along the instructions from a label to the next one, or to the end of the path.
   void follow(uint32_t at) {
     StackState state = out_.labels[at];
     for (;;) {
@@ -173,8 +193,9 @@ class Verifier {
 
   const std::vector<uint16_t>& code_;
   const std::vector<OB_PCODE_BLK::Line>& lines_;
-  std::vector<bool> starts_, is_label_;
-  std::vector<uint32_t> waiting_;
+  std::vector<bool> starts_;       // words at which an instruction begins
+  std::vector<bool> is_label_;     // instructions where paths may meet
+  std::vector<uint32_t> waiting_;  // labels whose stack is known, and which haven't been followed yet
   VerifiedCode out_;
 };
 
@@ -183,10 +204,11 @@ class Verifier {
 void apply_stack_use(const uint16_t* op, StackState& state) {
   const OpcodeInfo& info = *opcode_info(op[0]);
   std::string_view takes = info.takes;
-  if (!takes.empty() && (takes[0] == '@' || takes[0] == '&')) {
+  if (takes.starts_with('@') || takes.starts_with('&')) {
     check_slot_below(op, state, takes[0] == '@' ? 'v' : 'r');
     takes.remove_prefix(1);
   }
+
   size_t taken = 0;
   expand(takes, op, [&](char) { ++taken; });
   std::string& slots = state.slots;
@@ -195,28 +217,32 @@ void apply_stack_use(const uint16_t* op, StackState& state) {
   const std::string before(slots, left);
   size_t i = 0;
   expand(takes, op, [&](char letter) {
-    if (!fits(letter, before[i++], op)) bad(op, "finds another kind of slot");
+    if (!fits(letter, before[i], op)) bad(op, "finds another kind of slot");
+    ++i;
   });
+
   slots.erase(left);
   i = 0;
-  // What only looked at its slots leaves them as they are.
   expand(info.leaves, op, [&](char letter) {
-    slots += letter == 'a' || letter == 'l' ? before[i] : letter;
+    const bool was_only_looked_at = letter == 'a' || letter == 'l';
+    slots += was_only_looked_at ? before[i] : letter;
     ++i;
   });
   if (op[0] == SM_DOT_LV && !op[1]) slots.pop_back();
+
   if (takes_result(op[0])) {
     if (state.spent != taken) bad(op, "finds no such result");
     state.spent.reset();
-  } else if (state.spent && !(frees_argument(op[0]) && op[1] <= *state.spent)) {
-    bad(op, "comes between a call and its result");
+  } else if (state.spent) {
+    const bool frees_spent_slot = frees_argument(op[0]) && op[1] <= *state.spent;
+    if (!frees_spent_slot) bad(op, "comes between a call and its result");
   }
   if (leaves_result(op[0])) state.spent = uint32_t(slots.size() - left);
 }
 
 void expand_stack_use(const uint16_t* op, std::string& takes, std::string& leaves) {
   std::string_view pattern = opcode_info(op[0])->takes;
-  if (!pattern.empty() && (pattern[0] == '@' || pattern[0] == '&')) pattern.remove_prefix(1);
+  if (pattern.starts_with('@') || pattern.starts_with('&')) pattern.remove_prefix(1);
   expand(pattern, op, [&](char letter) { takes += letter; });
   expand(opcode_info(op[0])->leaves, op, [&](char letter) { leaves += letter; });
 }

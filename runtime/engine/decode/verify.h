@@ -20,8 +20,8 @@ struct StackState {
     bool operator==(const Region&) const = default;
   };
   std::vector<Region> regions;  // from the outside
-  // A call or concatenation has left its result beside the stack. It is to replace so many slots, which are no values
-  // any more.
+  // After a call or concatenation, whose result lies beside the stack: how many slots that result is to replace. They
+  // hold no values any more.
   std::optional<uint32_t> spent;
 
   bool operator==(const StackState&) const = default;
@@ -43,7 +43,7 @@ VerifiedCode verify(const OB_PCODE_BLK&);
 // Replaces what an instruction takes by what it leaves, as opcodes.def says. Throws BadCode when it doesn't fit.
 void apply_stack_use(const uint16_t* instruction, StackState&);
 
-// The same letters one by one, without what only looks below the top.
+// The letters of opcodes.def for one instruction, a letter for each slot, without the slot below that it only looks at.
 void expand_stack_use(const uint16_t* instruction, std::string& takes, std::string& leaves);
 
 // The targets of an instruction's jumps, in bytes; at most two.

@@ -9,6 +9,7 @@
 namespace kx {
 namespace {
 
+// Whether one of the two operands is null, which makes the result null.
 bool nulls(const Slot* top) { return top[-1].node.is_null() || top[-2].node.is_null(); }
 
 int32_t put_decimal(Slot& slot, const Decimal& value, bool null) {
@@ -23,16 +24,19 @@ Decimal decimal_at(const Slot& slot) { return is_single(slot.node, type_decimal)
 
 template <bool (*operation)(Decimal&, const Decimal&, const Decimal&)>
 int32_t decimal(ObThis* s, Slot* top, const uint16_t*) {
+  if (nulls(top)) return put_decimal(top[-2], {}, true);
   Decimal result{};
-  const bool null = nulls(top);
-  const bool fits = null || operation(result, decimal_at(top[-2]), decimal_at(top[-1]));
-  put_decimal(top[-2], result, null);
-  return fits || rt_error(s, err_overflow);
+  const bool fits = operation(result, decimal_at(top[-2]), decimal_at(top[-1]));
+  put_decimal(top[-2], result, false);
+  if (fits) return 1;
+  return rt_error(s, err_overflow);
 }
 
 // A negative number has only whole powers. The exponent must fit into a long.
 bool has_power(double base, double exponent) {
-  return !(base < 0) || (std::fabs(exponent) < 0x1p31 && exponent == std::trunc(exponent));
+  const bool negative = base < 0;
+  const bool whole = std::fabs(exponent) < 0x1p31 && exponent == std::trunc(exponent);
+  return !negative || whole;
 }
 
 int32_t power_decimal(ObThis* s, Slot* top, const uint16_t* op) {
@@ -44,6 +48,7 @@ int32_t power_decimal(ObThis* s, Slot* top, const uint16_t* op) {
 
 // ---- Powers
 
+// To the nearest whole number, halves away from 0; the lowest number when it is too large.
 int64_t rounded(double v) {
   v = v < 0 ? std::ceil(v - 0.5) : std::floor(v + 0.5);
   return std::fabs(v) < 0x1p63 ? int64_t(v) : INT64_MIN;
@@ -63,8 +68,10 @@ int32_t power_real(ObThis* s, Slot* top, const uint16_t*) {
   const double exponent = top[-1].node.real();
   const bool null = nulls(top);
   top[-2].node = node_real(0);
-  if (null) top[-2].node.flags |= flag_null;
-  if (null) return 1;
+  if (null) {
+    top[-2].node.flags |= flag_null;
+    return 1;
+  }
   if (!has_power(base, exponent)) return rt_error(s, err_negative_power);
   const double result = std::pow(base, exponent);
   if (result >= FLT_MAX) return rt_error(s, err_overflow);
@@ -77,11 +84,15 @@ int32_t power_double(ObThis* s, Slot* top, const uint16_t*) {
   const double exponent = top[-1].node.d;
   const bool null = nulls(top);
   top[-2].node = node_double(0);
-  if (null) top[-2].node.flags |= flag_null;
-  if (null) return 1;
+  if (null) {
+    top[-2].node.flags |= flag_null;
+    return 1;
+  }
   if (!has_power(base, exponent)) return rt_error(s, err_negative_power);
-  top[-2].node = node_double(std::pow(base, exponent));
-  return top[-2].node.d != DBL_MAX || rt_error(s, err_overflow);
+  const double result = std::pow(base, exponent);
+  top[-2].node = node_double(result);
+  if (result == DBL_MAX) return rt_error(s, err_overflow);
+  return 1;
 }
 
 }  // namespace

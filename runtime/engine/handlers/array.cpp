@@ -20,12 +20,18 @@ int32_t put_index(Slot& slot, uint32_t index, bool null = false) {
   return 1;
 }
 
+// Replaces a subscript by the item's place, if it lies within the bounds.
 int32_t check_subscript(ObThis* s, Slot& slot, int32_t lower, int32_t upper) {
-  const bool null = slot.node.is_null();
+  if (slot.node.is_null()) {
+    put_index(slot, no_item, true);
+    return rt_error(s, err_null_subscript);
+  }
   const int32_t subscript = int32_t(slot.node.u);
-  if (!null && subscript >= lower && subscript <= upper) return put_index(slot, uint32_t(subscript) - uint32_t(lower));
-  put_index(slot, no_item, null);
-  return rt_error(s, null ? err_null_subscript : err_array_boundary);
+  if (subscript < lower || subscript > upper) {
+    put_index(slot, no_item);
+    return rt_error(s, err_array_boundary);
+  }
+  return put_index(slot, uint32_t(subscript) - uint32_t(lower));
 }
 
 int32_t unbounded_subscript(ObThis* s, Slot* top, const uint16_t*) { return check_subscript(s, top[-1], 1, INT32_MAX); }
@@ -33,12 +39,13 @@ int32_t simple_subscript(ObThis* s, Slot* top, const uint16_t* op) {
   return check_subscript(s, top[-1], 1, int32_t(operand32(op, 1)));
 }
 
-// [index so far,] subscript, lower and upper bound.
+// One of several subscripts. On the stack: [index so far,] subscript, lower and upper bound.
 int32_t complex_subscript(ObThis* s, Slot* top, const uint16_t* op) {
-  Slot& subscript = top[-3];
+  const bool has_index = op[3];
   const uint32_t stride = operand32(op, 1);
-  const OBDATA before = op[3] ? top[-4].node : node_ulong(0);
-  Slot& result = op[3] ? top[-4] : subscript;
+  Slot& subscript = top[-3];
+  Slot& result = has_index ? top[-4] : subscript;
+  const OBDATA before = has_index ? top[-4].node : node_ulong(0);
   if (before.is_null() || uint32_t(before.u) == no_item) return put_index(result, no_item, before.is_null());
   const int32_t go_on = check_subscript(s, subscript, int32_t(top[-2].node.u), int32_t(top[-1].node.u));
   const OBDATA index = subscript.node;
@@ -51,6 +58,7 @@ int32_t complex_subscript(ObThis* s, Slot* top, const uint16_t* op) {
 
 uint32_t index_of(const Slot& slot) { return slot.node.is_null() ? no_item : uint32_t(slot.node.u); }
 
+// In place of an array: a null value of the type of its items.
 int32_t no_value(ObThis* s, Slot& slot) {
   OBDATA node = slot.node;
   drop_temporary(s, slot, false);
@@ -72,12 +80,18 @@ int32_t read_item(ObThis* s, Slot& slot, ScriptArray& items, uint32_t index) {
   return 1;
 }
 
+// An item of an array in another session.
 int32_t read_far_item(ObThis* s, Slot& slot, uint32_t index, bool to_change) {
-  const OBDATA* item = index == no_item ? nullptr : far_item(slot, index, to_change);
+  if (index == no_item) {
+    slot.set(node_null(type_any));
+    return 1;
+  }
+  const OBDATA* item = far_item(slot, index, to_change);
   slot.set(item ? node_borrowed(*item) : node_null(type_any));
-  return item || index == no_item || s->engine.pending_exception;
+  return item || s->engine.pending_exception;
 }
 
+// An item to be read or changed: an unbounded array grows until it has it.
 int32_t item(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA& array = top[-2].node;
   const uint32_t index = index_of(top[-1]);
@@ -91,6 +105,7 @@ int32_t item(ObThis* s, Slot* top, const uint16_t*) {
   return read_item(s, top[-2], items, index);
 }
 
+// An item that must be there.
 int32_t checked_item(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA& array = top[-2].node;
   const uint32_t index = index_of(top[-1]);
@@ -112,22 +127,26 @@ int32_t item_to_store(ObThis* s, Slot* top, const uint16_t*) {
 // A package for an item of the variable that has this array: one of the running routine, one that it got by reference,
 // or one of a group. Null when none has it.
 RefPackage* package_with(ObThis* s, const ScriptArray* array, uint32_t item) {
-  const auto has_it = [array](const OBDATA* v) {
-    return v && v->is_array() && !v->is_reference() && v->array == array;
+  const auto has_it = [array](const OBDATA* variable) {
+    if (!variable || !variable->is_array() || variable->is_reference()) return false;
+    return variable->array == array;
   };
   const Frame& frame = *s->engine.frame;
   for (uint16_t slot : frame.routine->frame.variable_slot) {
-    if ((frame.routine->frame.initial[slot - 1].flags & mode_mask) == mode_readonly) continue;  // only looks at it
+    const uint16_t mode = frame.routine->frame.initial[slot - 1].flags & mode_mask;
+    if (mode == mode_readonly) continue;  // only looks at it
     OBDATA& variable = frame.base[slot].node;
     if (has_it(&variable)) return ot_build_item_refpak(s, variable, item);
     if (!variable.is_reference() || !variable.is_array() || !variable.ref) continue;
     RefPackage& ref = *variable.ref;
-    if ((ref.kind == RefPackage::a_node || ref.target.object) && has_it(ot_ref_place(s, ref)))
-      return ot_build_item_refpak(s, ref, item);
+    const bool leads_somewhere = ref.kind == RefPackage::a_node || ref.target.object;
+    if (leads_somewhere && has_it(ot_ref_place(s, ref))) return ot_build_item_refpak(s, ref, item);
   }
-  for (GroupSlot& group : s->group_table)
-    for (LookupEntry& variable : group.shared)
+  for (GroupSlot& group : s->group_table) {
+    for (LookupEntry& variable : group.shared) {
       if (has_it(&variable.node)) return ot_build_item_refpak(s, variable.node, item);
+    }
+  }
   return nullptr;
 }
 
@@ -135,7 +154,8 @@ RefPackage* package_with(ObThis* s, const ScriptArray* array, uint32_t item) {
 int32_t item_package(ObThis* s, Slot* top, const uint16_t*) {
   Slot& array = top[-2];
   const uint32_t index = index_of(top[-1]);
-  RefPackage* ref = array.node.is_array() && index != no_item ? package_with(s, array.node.array, index) : nullptr;
+  RefPackage* ref = nullptr;
+  if (array.node.is_array() && index != no_item) ref = package_with(s, array.node.array, index);
   if (!ref) {
     if (!s->engine.pending_exception) rt_error(s, err_subscript);
     return 0;
@@ -147,19 +167,24 @@ int32_t item_package(ObThis* s, Slot* top, const uint16_t*) {
 
 // ---- Literals
 
+// The group whose classes the type is one of.
 uint16_t item_group(ObThis* s, uint16_t type) {
   if (type < first_class_type) return no_group;
   return class_kind(type) == ClassKind::system ? s->typedef_group_id : ob_running_group(s)->id;
 }
 
+// Puts the values from `first` on into a new array, and that in their place. After an error the others are only
+// released.
 int32_t fill(ObThis* s, ScriptArray* array, Slot* first, uint32_t count, uint16_t type) {
   if (!array) return 0;
   int32_t go_on = 1;
   for (uint32_t i = 0; i < count; ++i) {
-    if (first[i].node.is_reference() && i < array->count) {
-      if (first[i].node.ref && first[i].node.mark == mark_owned) ot_take_out_refpak(*first[i].node.ref);
-      *array->at(i) = std::exchange(first[i].node, {});
-    } else if (i < array->count && go_on) {
+    OBDATA& value = first[i].node;
+    const bool has_room = i < array->count;
+    if (has_room && value.is_reference()) {
+      if (value.ref && value.mark == mark_owned) ot_take_out_refpak(*value.ref);
+      *array->at(i) = take(first[i]);
+    } else if (has_room && go_on) {
       go_on = ot_set_lvalue(s, *array->at(i), take(first[i]));
     } else {
       drop_temporary(s, first[i], false);
@@ -184,6 +209,7 @@ int32_t bounded_list(ObThis* s, Slot* top, const uint16_t* op) {
 
 // ---- Shapes
 
+// An array of another shape or type of items. Without bounds it is an unbounded one.
 int32_t convert_array(ObThis* s, Slot& slot, uint16_t type, std::span<const ArrayBound> bounds) {
   const OBDATA source = take(slot);
   ScriptArray* array = ot_convert_array(s, source, class_handle(item_group(s, type), type), bounds);
@@ -208,6 +234,7 @@ int32_t push_bounds(ObThis*, Slot* top, const uint16_t* op) {
   return 1;
 }
 
+// The lower or upper bound of a dimension, which lies on top if it isn't the first. -1: there is no such dimension.
 template <bool upper>
 int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-int(op[1])];
@@ -217,7 +244,7 @@ int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
   }
   const OBDATA dimension = op[1] == 2 ? top[-1].node : node_integer(1);
   const bool null = dimension.is_null() || slot.node.is_null();
-  const int d = int16_t(dimension.u);
+  const int number = int16_t(dimension.u);
   int32_t result = -1;
   if (slot.node.is_array()) {
     const ScriptArray* array = slot.node.array;
@@ -225,10 +252,10 @@ int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
     bool exists = true;
     if (array && array->unbounded) {
       bounds.upper = int32_t(array->count);
-      exists = d == 1;
+      exists = number == 1;
     } else if (array) {
-      exists = d >= 1 && d <= array->dimensions;
-      if (exists) bounds = array->bounds()[d - 1];
+      exists = number >= 1 && number <= array->dimensions;
+      if (exists) bounds = array->bounds()[number - 1];
     }
     if (exists) result = upper ? bounds.upper : bounds.lower;
   }

@@ -30,18 +30,24 @@ bool takes_number(const OBDATA& target, uint16_t type) {
   return width_of(target.is_enumerated() ? known_enumerated : target.type) == width_of(type);
 }
 
+// The target keeps its type.
 void set_word(OBDATA& target, const OBDATA& value) {
   target.u = value.u;
   target.flags = uint16_t((target.flags & ~flag_null) | (value.flags & flag_null));
 }
 
+// A value that belongs to a variable stays there; any other is given away.
 OBDATA taken(Slot& value, bool of_variable) { return of_variable ? node_borrowed(value.node) : take(value); }
+
+[[gnu::always_inline]] inline bool both_objects(const OBDATA& target, const OBDATA& value) {
+  return target.is_object() && value.is_object() && value.object && !value.is_null();
+}
 
 // The array behind a ref parameter can be one of a class further down, and stays that.
 bool assign_array(ObThis* s, OBDATA& target, OBDATA value) {
   const OB_CLASS_HNDL item = class_handle(target.group, target.type);
-  if (value.array && value.array->empty.is_object() && target.is_class() &&
-      !ot_is_same_type(s, DeclaredType(target.type, target.group), DeclaredType(value.array->empty))) {
+  const bool objects = value.array && value.array->empty.is_object() && target.is_class();
+  if (objects && !ot_is_same_type(s, DeclaredType(target.type, target.group), DeclaredType(value.array->empty))) {
     const std::vector<ArrayBound> bounds(value.array->bounds().begin(), value.array->bounds().end());
     const WatchedPlace place(s, target);
     value = node_array(ot_convert_array(s, value, item, bounds), target.type, target.group);
@@ -69,6 +75,7 @@ T combine(TargetChange change, T current, T value) {
   return value;
 }
 
+// The lower bits of a result, as many as the type has.
 uint64_t cut(uint64_t word, uint16_t type) {
   const int bits = width_of(type);
   return bits == 64 ? word : word & ((uint64_t(1) << bits) - 1);
@@ -82,38 +89,47 @@ Decimal as_decimal(const OBDATA& n) {
 
 int32_t change_decimal(ObThis* s, OBDATA& target, const OBDATA& value, TargetChange change) {
   const Decimal current = decimal_of(target);
-  const Decimal by =
-      change == TargetChange::increment || change == TargetChange::decrement ? dec_from_longlong(1) : as_decimal(value);
+  const bool step = change == TargetChange::increment || change == TargetChange::decrement;
+  const Decimal by = step ? dec_from_longlong(1) : as_decimal(value);
   Decimal result{};
   bool fits;
   if (change == TargetChange::subtract || change == TargetChange::decrement) fits = dec_sub(result, current, by);
   else if (change == TargetChange::multiply) fits = dec_mul(result, current, by);
   else fits = dec_add(result, current, by);
   ot_assign_lvalue_dec(s, target, result);
-  return fits || rt_error(s, err_overflow);
+  if (fits) return 1;
+  return rt_error(s, err_overflow);
 }
 
 int32_t change_real(ObThis* s, OBDATA& target, const OBDATA& value, const Action& action) {
-  const bool real = action.stored == type_real;
-  const double result = real ? combine(action.change, double(target.real()), double(value.real()))
-                             : combine(action.change, target.d, value.d);
-  target.u = real ? std::bit_cast<uint32_t>(float(result)) : std::bit_cast<uint64_t>(result);
+  double result;
+  double largest;
+  if (action.stored == type_real) {
+    result = combine(action.change, double(target.real()), double(value.real()));
+    largest = FLT_MAX;
+    target.u = std::bit_cast<uint32_t>(float(result));
+  } else {
+    result = combine(action.change, target.d, value.d);
+    largest = DBL_MAX;
+    target.u = std::bit_cast<uint64_t>(result);
+  }
   const bool step = action.change == TargetChange::increment || action.change == TargetChange::decrement;
-  const double largest = real ? FLT_MAX : DBL_MAX;
-  const bool too_large = !step && std::fabs(result) > largest;
-  return !too_large || rt_error(s, err_overflow);
+  if (step || !(std::fabs(result) > largest)) return 1;
+  return rt_error(s, err_overflow);
 }
 
 // ---- Targets on the stack: the place of a variable, an item of an array, or a package
 
-// Form 1 leaves the package to whoever made it.
+// `form` is the instruction's first operand; 1 leaves the package to whoever made it.
 void release_target(ObThis* s, Slot& target, uint16_t form) {
   if (target.node.is_reference() && form == 1) target.node = OBDATA{};
   else if (target.node.mark == mark_owned) drop_temporary(s, target, false);
 }
 
+// What a handler answers: the run goes on after a failure, too, if there is an exception that can be caught.
 int32_t after(const ObThis* s, bool done) { return done || s->engine.pending_exception; }
 
+// A live control sees the new value through its package.
 int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& target = top[-2];
   Slot& value = top[-1];
@@ -131,7 +147,7 @@ int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
   return go_on;
 }
 
-// A live control sees the new value through its package.
+// Increments and compound assignments.
 int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
   const bool has_value = opcode_info(op[0])->takes == "tv";
   Slot& target = has_value ? top[-2] : top[-1];
@@ -158,14 +174,16 @@ int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
 }  // namespace
 
 OBDATA* target_place(ObThis* s, const Slot& target) {
-  if (target.node.is_reference()) return target.node.ref ? ot_ref_place(s, *target.node.ref) : nullptr;
-  if (target.node.mark == mark_place) return target.node.place;
+  const OBDATA& node = target.node;
+  if (node.is_reference()) return node.ref ? ot_ref_place(s, *node.ref) : nullptr;
+  if (node.mark == mark_place) return node.place;
+  if (!node.is_array() || !node.array) return nullptr;
   const uint64_t item = target.payload.head;
-  return target.node.is_array() && target.node.array && item < INT32_MAX  // above: no item, after an error
-             ? ot_array_index(s, *target.node.array, uint32_t(item))
-             : nullptr;
+  const bool exists = item < INT32_MAX;  // after an error, the number stands for no item
+  return exists ? ot_array_index(s, *node.array, uint32_t(item)) : nullptr;
 }
 
+// Structures are copied, into the one that the target has if that can take it.
 static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, bool checked) {
   if (ob_fill_structure(s, target.object, source)) {
     target.flags &= uint16_t(~flag_null);
@@ -182,15 +200,13 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, 
 
 [[gnu::noinline]] static bool assign_any_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode,
                                                bool of_variable) {
+  const OBDATA& v = value.node;
   if (opcode & assign_copy) {
     opcode &= uint16_t(~assign_copy);
-    const OBDATA& v = value.node;
-    const bool objects = target.is_object() && v.is_object() && v.object && !v.is_null();
-    if (objects && ob_is_rtinst_autoinstantiate(*v.object))
+    if (both_objects(target, v) && ob_is_rtinst_autoinstantiate(*v.object))
       return assign_structure(s, target, *v.object, opcode == SM_ASSIGN_ANCESTOR);
   }
-  const OBDATA& v = value.node;
-  if (opcode == SM_ASSIGN_OBINST && target.is_object() && v.is_object() && v.object && !v.is_null()) {
+  if (opcode == SM_ASSIGN_OBINST && both_objects(target, v)) {
     ot_assign_lvalue_obinst(s, target, v.object);
     return true;
   }
@@ -216,7 +232,8 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, 
       return true;
     case SM_ASSIGN_STRING:
     case SM_ASSIGN_TIME:
-      if (!held_by_pointer(target.type) || target.type == type_blob || target.is_array() || !fits) break;
+      if (!held_by_pointer(target.type) || target.type == type_blob) break;
+      if (target.is_array() || !fits) break;
       ot_assign_lvalue_string(s, target, taken(value, of_variable));
       return true;
     case SM_ASSIGN_BLOB:
@@ -249,6 +266,7 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, 
   return rt_error(s, err_damaged_code);
 }
 
+// Texts are shared: whoever changes one makes a copy first.
 static bool assign_text(ObThis* s, OBDATA& target, Slot& value, bool of_variable) {
   char16_t* text = value.node.text;
   if (value.node.mark == mark_owned && !of_variable) value.node = OBDATA{};
@@ -297,8 +315,10 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
   if (opcode == SM_ASSIGN_STRING && is_plain_text(v) && is_single(target, type_string))
     return assign_text(s, target, value, of_variable);
   const bool dates = opcode == SM_ASSIGN_TIME && v.type >= type_date && v.type <= type_datetime;
-  if (dates && is_plain(v, v.type) && is_plain(target, v.type) && v.date && target.date && target.mark == mark_owned)
-    return assign_date(target, value, of_variable);
+  if (dates && is_plain(v, v.type) && is_plain(target, v.type)) {
+    const bool both_there = v.date && target.date;
+    if (both_there && target.mark == mark_owned) return assign_date(target, value, of_variable);
+  }
   return assign_any_value(s, target, value, opcode, of_variable);
 }
 

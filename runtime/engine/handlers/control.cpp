@@ -36,8 +36,9 @@ int32_t catch_exception(ObThis* s, Slot* top, const uint16_t*) {
   Slot& slot = top[-1];
   EngineState& e = s->engine;
   RefPackage* variable = slot.node.is_reference() ? slot.node.ref : nullptr;
-  const bool fits =
-      variable && e.last_exception && object_is_a(s, e.last_exception, class_handle(variable->group, variable->type));
+  bool fits = false;
+  if (variable && e.last_exception)
+    fits = object_is_a(s, e.last_exception, class_handle(variable->group, variable->type));
   int32_t go_on = 1;
   if (fits) {
     OB_OBJECT_BASE* const exception = std::exchange(e.last_exception, nullptr);
@@ -48,6 +49,7 @@ int32_t catch_exception(ObThis* s, Slot* top, const uint16_t*) {
   return go_on;
 }
 
+// Notes where the exception was thrown; a runtime error learns that, too.
 int32_t throw_exception(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA thrown = top[-1].node;
   drop_temporary(s, top[-1], false);

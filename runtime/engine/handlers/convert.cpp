@@ -38,8 +38,8 @@ int32_t char_to_string(ObThis* s, Slot* top, const uint16_t* op) {
 
 int32_t string_to_array(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-op[1]];
-  const OBDATA array =
-      slot.node.is_null() ? node_array(nullptr, type_character) : ot_create_chararray_from_string(s, text_in(slot));
+  OBDATA array = node_array(nullptr, type_character);
+  if (!slot.node.is_null()) array = ot_create_chararray_from_string(s, text_in(slot));
   drop_temporary(s, slot, false);
   slot.node = array;
   return 1;
@@ -57,8 +57,9 @@ int32_t string_to_bounded_array(ObThis* s, Slot* top, const uint16_t* op) {
 
 int32_t array_to_string(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-op[1]];
-  const bool null = slot.node.is_null() || !slot.node.is_array() || !slot.node.array;
-  const OBDATA text = null ? node_null(type_string) : node_string(s, ot_get_string_from_chararray(*slot.node.array));
+  const bool has_items = slot.node.is_array() && slot.node.array;
+  OBDATA text = node_null(type_string);
+  if (has_items && !slot.node.is_null()) text = node_string(s, ot_get_string_from_chararray(*slot.node.array));
   drop_temporary(s, slot, false);
   slot.node = text;
   return 1;
@@ -75,7 +76,9 @@ int32_t from_any(ObThis* s, Slot* top, const uint16_t* op) {
 
 // A built-in type is read in the built-in group, any other in the group whose code runs.
 OB_CLASS_HNDL named_class(ObThis* s, uint16_t id) {
-  return class_handle(class_kind(id) == ClassKind::system ? s->typedef_group_id : ob_running_group(s)->id, id);
+  const bool built_in = class_kind(id) == ClassKind::system;
+  const uint16_t group = built_in ? s->typedef_group_id : ob_running_group(s)->id;
+  return class_handle(group, id);
 }
 
 int32_t from_any_to_class(ObThis* s, Slot* top, const uint16_t* op) {
@@ -86,7 +89,8 @@ int32_t from_any_to_class(ObThis* s, Slot* top, const uint16_t* op) {
 int32_t to_descendant(ObThis* s, Slot* top, const uint16_t* op) {
   const OBDATA& value = top[-op[1]].node;
   if (!value.is_object() || !value.object) return 1;
-  return ot_check_obinst_assign(s, value.object, named_class(s, op[2])) && from_any_to_class(s, top, op);
+  if (!ot_check_obinst_assign(s, value.object, named_class(s, op[2]))) return 0;
+  return from_any_to_class(s, top, op);
 }
 
 }  // namespace

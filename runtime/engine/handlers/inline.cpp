@@ -15,6 +15,7 @@ namespace {
 
 // ---- Numbers, in place
 
+// A null argument gives a null result.
 int32_t replace(OBDATA& n, const OBDATA& result) {
   const uint16_t null = n.flags & flag_null;
   n = result;
@@ -22,12 +23,14 @@ int32_t replace(OBDATA& n, const OBDATA& result) {
   return 1;
 }
 
+// The lowest number has no positive counterpart, and stays as it is.
 template <class T, uint16_t type>
 int32_t abs_whole(ObThis*, Slot* top, const uint16_t*) {
+  using U = std::make_unsigned_t<T>;
   OBDATA& n = top[-1].node;
   const T v = T(n.u);
-  using U = std::make_unsigned_t<T>;
-  return replace(n, make_node(v < 0 ? U(0) - U(v) : U(v), flags_of_type(type), type));  // the lowest number stays
+  const U magnitude = v < 0 ? U(0) - U(v) : U(v);
+  return replace(n, make_node(magnitude, flags_of_type(type), type));
 }
 
 template <double (*function)(double)>
@@ -37,20 +40,22 @@ int32_t real(ObThis*, Slot* top, const uint16_t*) {
 }
 double times_pi(double x) { return x * 3.141592653589793; }
 
-// Functions that have no value for some numbers leave those as they are.
+// Functions that have no value for some numbers leave those as they are. Of 0, only log is an error.
 template <double (*function)(double)>
 int32_t partial(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& n = top[-1].node;
-  const bool zero_is_fine = op[0] != SM_LOG;
   replace(n, node_double(n.d));
-  if (n.is_null() || (op[0] == SM_LOGTEN && n.d == 0)) return 1;
-  if (!(n.d > 0 || (zero_is_fine && n.d == 0))) return rt_error(s, err_negative);
+  if (n.is_null()) return 1;
+  if (n.d == 0 && op[0] == SM_LOGTEN) return 1;
+  const bool has_value = n.d > 0 || (n.d == 0 && op[0] != SM_LOG);
+  if (!has_value) return rt_error(s, err_negative);
   return replace(n, node_double(function(n.d)));
 }
 
 int32_t factorial(ObThis*, Slot* top, const uint16_t*) {
+  constexpr int largest = 170;  // whose factorial a double can hold
   const int16_t n = int16_t(top[-1].node.u);
-  const bool null = top[-1].node.is_null() || n > 170;
+  const bool null = top[-1].node.is_null() || n > largest;
   double result = 1;
   for (int i = 2; i <= n && !null; ++i) result *= i;
   top[-1].node = node_double(null ? 0 : result);
@@ -58,6 +63,7 @@ int32_t factorial(ObThis*, Slot* top, const uint16_t*) {
   return 1;
 }
 
+// The upper or lower 16 bits of a long.
 template <int shift>
 int32_t half(ObThis*, Slot* top, const uint16_t*) {
   OBDATA& n = top[-1].node;
@@ -90,7 +96,10 @@ int32_t whole_pair(ObThis* s, Slot* top, const uint16_t*) {
   }
   if (pick == Pick::remainder && !y) return rt_error(s, err_divide_by_zero);
   T result = pick == Pick::least ? std::min(x, y) : std::max(x, y);
-  if constexpr (pick == Pick::remainder) result = std::is_signed_v<T> && y == T(-1) ? T(0) : T(x % y);
+  if constexpr (pick == Pick::remainder) {
+    const bool by_minus_one = std::is_signed_v<T> && y == T(-1);  // would trap for the lowest number
+    result = by_minus_one ? T(0) : T(x % y);
+  }
   a.u = std::make_unsigned_t<T>(result);
   return 1;
 }

@@ -18,12 +18,16 @@ namespace {
 
 uint32_t operand32(const uint16_t* op) { return op[1] | uint32_t(op[2]) << 16; }
 
+// Constants belong to the running group or to the running routine; the reference says to which.
 const ConstPool& pool(ObThis* s, uint32_t reference) {
-  return reference & pool_of_group ? ob_running_group(s)->constants : s->engine.frame->routine->source->constants;
+  if (reference & pool_of_group) return ob_running_group(s)->constants;
+  return s->engine.frame->routine->source->constants;
 }
 
+// What a handler answers: the run goes on after a failure, too, if there is an exception that can be caught.
 int32_t after(const ObThis* s, bool done) { return done || s->engine.pending_exception; }
 
+// A new object, or null when it couldn't be made.
 int32_t put_object(ObThis* s, Slot& slot, OB_OBJECT_BASE* object) {
   if (!object) {
     slot.node = node_null(no_class);
@@ -31,7 +35,8 @@ int32_t put_object(ObThis* s, Slot& slot, OB_OBJECT_BASE* object) {
   }
   object->stacked = true;
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
-  slot.node = node_object(object, type ? type->id : no_class, type ? type->group->id : no_group);
+  if (type) slot.node = node_object(object, type->id, type->group->id);
+  else slot.node = node_object(object, no_class, no_group);
   return 1;
 }
 
@@ -50,13 +55,16 @@ int32_t create_by_name(ObThis* s, Slot* top, const uint16_t* op) {
 
 int32_t create_using(ObThis* s, Slot* top, const uint16_t*) {
   Slot& slot = top[-1];
-  if (slot.node.is_null() || slot.node.type != type_string || slot.node.is_array()) return rt_error(s, err_null_object);
-  OB_OBJECT_BASE* const made = ob_create_object_using(s, ob_current_instance(s), text_of(slot.node));
+  const OBDATA& name = slot.node;
+  const bool is_text = name.type == type_string && !name.is_array();
+  if (name.is_null() || !is_text) return rt_error(s, err_null_object);
+  OB_OBJECT_BASE* const made = ob_create_object_using(s, ob_current_instance(s), text_of(name));
   drop_temporary(s, slot, false);
   return put_object(s, slot, made);
 }
 
-// Object, field, item: a place that tells a live control.
+// A package for an item of an array that is a field. A live control is told when something is stored there. On the
+// stack: object, field, item.
 int32_t field_item_package(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA object = top[-3].node;
   const OBDATA index = top[-1].node;
@@ -81,7 +89,7 @@ int32_t field_item_package(ObThis* s, Slot* top, const uint16_t*) {
   return 1;
 }
 
-// target, value -> target, what the target holds, value
+// For a compound assignment. The stack before and after: target, value -> target, what the target holds, value.
 int32_t duplicate_target(ObThis* s, Slot* top, const uint16_t*) {
   move_out(top[0], top[-1]);
   const OBDATA* place = target_place(s, top[-2]);
@@ -106,7 +114,8 @@ int32_t enter_embedded(ObThis* s, Slot*, const uint16_t* op) {
 
 int32_t copy_value(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& value = top[-op[1]].node;
-  if (value.type != type_decimal || value.is_array()) value = ot_own_value(s, value);
+  const bool lies_in_slot = value.type == type_decimal && !value.is_array();
+  if (!lies_in_slot) value = ot_own_value(s, value);
   return 1;
 }
 
@@ -129,14 +138,18 @@ std::vector<OBDATA> lend(std::span<const Slot> arguments) {
   return lent;
 }
 
+// Releases the arguments, which lie from `slot` on, and puts the result there. The object that is returned may be one
+// that only an argument holds; it mustn't end with that.
 int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA result) {
   OB_OBJECT_BASE* const returned = result.is_object() ? result.object : nullptr;
   if (returned) ++returned->holder_count;
   for (Slot* argument = slot; argument < top; ++argument) drop_temporary(s, *argument, true);
-  if (returned && returned->live) --returned->holder_count;
-  else if (returned) result.object = nullptr;
+  if (returned) {
+    if (returned->live) --returned->holder_count;
+    else result.object = nullptr;
+  }
   slot->set(result);
-  if (is_single(result, type_decimal)) ot_free_val_ptr(result);
+  if (is_single(result, type_decimal)) ot_free_val_ptr(result);  // the slot has the decimal itself
   if (status >= 0 && is_largest(result)) return rt_error(s, err_overflow);
   return status >= 0 || s->engine.pending_exception;
 }

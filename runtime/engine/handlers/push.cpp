@@ -25,6 +25,7 @@ OBDATA* argument_place(ObThis* s, uint16_t number) {
   return ot_ref_place(s, *argument->ref);
 }
 
+// Pushes a null value. The run only goes on if there is an exception that can be caught.
 int32_t without_result(const ObThis* s, Slot* top) {
   top->node = node_null(type_any);
   return s->engine.pending_exception != nullptr;
@@ -51,7 +52,8 @@ int32_t push_argument_package(ObThis* s, Slot* top, const uint16_t* op) {
 int32_t push_package(ObThis* s, Slot* top, OBDATA* place, uint16_t declared_type) {
   if (!place) return without_result(s, top);
   // A class has its number in the group of the variable, which needn't be the one that runs.
-  RefPackage* ref = ot_build_simple_refpak(s, *place, declared_type >= first_class_type ? place->type : declared_type);
+  const bool is_class = declared_type >= first_class_type;
+  RefPackage* ref = ot_build_simple_refpak(s, *place, is_class ? place->type : declared_type);
   top->node = node_reference(ref, ref->flags, ref->type, ref->group);
   return 1;
 }
@@ -65,18 +67,19 @@ int32_t push_variable_package(ObThis* s, Slot* top, const uint16_t* op) {
   return push_package(s, top, place, s->engine.frame->routine->source->locals.entries[op[1]].node.type);
 }
 
+// A package for a shared or global variable.
 template <Link::Kind kind>
 int32_t push_linked_package(ObThis* s, Slot* top, const uint16_t* op) {
   OB_GROUP_DATA* group = ob_running_group(s);
   const bool shared = kind == Link::shared_variable;
-  if (op[1] >= (shared ? group->shared.entries.size() : group->globals.size())) {
+  const size_t variables = shared ? group->shared.entries.size() : group->globals.size();
+  if (op[1] >= variables) {
     rt_error(s, err_damaged_code);
     return 0;
   }
-  const uint32_t link = link_number({kind, group, op[1]});
-  void* known = s->engine.links[link];
-  auto* place = static_cast<OBDATA*>(known ? known : resolve_link(s, link));
-  return push_package(s, top, place, shared ? group->shared.entries[op[1]].node.type : group->globals[op[1]].a);
+  auto* place = static_cast<OBDATA*>(follow_link(s, link_number({kind, group, op[1]})));
+  const uint16_t type = shared ? group->shared.entries[op[1]].node.type : group->globals[op[1]].a;
+  return push_package(s, top, place, type);
 }
 
 // ---- Objects around the running one
@@ -89,7 +92,8 @@ OB_OBJECT_BASE* running_object(ObThis* s) {
 int32_t push_object(Slot* top, OB_OBJECT_BASE* object) {
   object->stacked = true;
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
-  top->node = node_object(object, type ? type->id : no_class, type ? type->group->id : no_group);
+  if (type) top->node = node_object(object, type->id, type->group->id);
+  else top->node = node_object(object, no_class, no_group);
   return 1;
 }
 
@@ -108,10 +112,12 @@ int32_t push_parent(ObThis* s, Slot* top, const uint16_t*) {
     return without_result(s, top);
   }
   OB_OBJECT_BASE* parent = object->getParent();
+  if (parent) return push_object(top, parent);
   top->node = node_null(no_class);
-  return parent ? push_object(top, parent) : rt_error(s, err_no_parent);
+  return rt_error(s, err_no_parent);
 }
 
+// The outermost object around the running one.
 int32_t push_primary(ObThis* s, Slot* top, const uint16_t*) {
   OB_OBJECT_BASE* object = running_object(s);
   if (!object) {

@@ -10,18 +10,23 @@ namespace kx {
 namespace {
 
 OB_OBJECT_BASE* object_in(const Slot& slot) {
-  return slot.node.is_object() && !slot.node.is_null() ? slot.node.object : nullptr;
+  const bool has_object = slot.node.is_object() && !slot.node.is_null();
+  return has_object ? slot.node.object : nullptr;
 }
 
 // The object that a statement describes its columns or parameters in. The database runtime writes to its arrays without
 // a look, so any other object counts as none.
 OB_OBJECT_BASE* description_in(ObThis* s, const Slot& slot) {
   OB_OBJECT_BASE* const object = object_in(slot);
-  return object && object_is_a(s, object, class_handle(s->typedef_group_id, ids::type::dynamicdescriptionarea))
-             ? object
-             : nullptr;
+  if (!object) return nullptr;
+  const OB_CLASS_HNDL description = class_handle(s->typedef_group_id, ids::type::dynamicdescriptionarea);
+  return object_is_a(s, object, description) ? object : nullptr;
 }
 
+// Before each of the following functions stands what lies on the stack for it. `in` and `out` are lists of host
+// variables; an operand of the instruction says how long they are.
+
+// The reference to the statement's record; see runtime/sql/sql.h.
 uint32_t statement_of(const uint16_t* op) { return op[1] | uint32_t(op[2]) << 16; }
 
 // Releases the operands from `first` on.

@@ -3,19 +3,21 @@
 
 namespace kx::ravelin {
 
+// The button that has the keys, as the scene's layout has it now; null without one.
 const Item* Viewer::focused_button() const {
   if (!button_.band || !scene_.layout) return nullptr;
   const std::vector<Item>& items = (*scene_.layout.*button_.band).items;
-  const auto found = std::ranges::find_if(items, [&](const Item& item) {
-    return item.block->kind == Kind::button && item.block->name() == button_.name &&
-           (!button_.name.empty() || &item - items.data() == button_.index);
-  });
-  return found == items.end() ? nullptr : &*found;
+  for (const Item& item : items) {
+    if (item.block->kind != Kind::button || item.block->name() != button_.name) continue;
+    if (!button_.name.empty() || &item - items.data() == button_.index) return &item;
+  }
+  return nullptr;
 }
 
-// The item is one of the scene's layout.
+// Gives the keys to a button, which is an item of the scene's layout, and brings it into sight.
 void Viewer::focus_button(Band Layout::*band, const Item& item, int32_t row) {
   const StorePtr store = store_;
+  // Accepting the text can run a script that changes the layout, so all of it that counts is taken before.
   const ButtonPlace place{band, std::u16string(item.block->name()), &item - (*scene_.layout.*band).items.data()};
   const Rect box = item.bounds;
   if (!store->accept_text() || !shows(store)) return;
@@ -29,10 +31,13 @@ void Viewer::focus_button(Band Layout::*band, const Item& item, int32_t row) {
 }
 
 void Viewer::leave_button() {
-  if (std::exchange(button_, {}).band) make_stale();
+  const bool had_keys = button_.band != nullptr;
+  button_ = {};
+  if (had_keys) make_stale();
 }
 
-// Keys that move among rows give the keys back to the current item, and then do their work.
+// What a key does while a button has the keys. An arrow up or down gives them back to the current item; from a button
+// in the row it then also moves, as the answer false says.
 bool Viewer::key_for_button(ui::Key key) {
   const LayoutPtr layout = scene_.layout;
   const Item* const button = focused_button();

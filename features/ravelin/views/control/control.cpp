@@ -13,8 +13,9 @@ namespace f = ids::ravelin;
 using ravelin::Viewer;
 using ui::Edit;
 
-enum Code { drop = 2560, enter, leave, within };
+enum Code { drop = 2560, enter, leave, within };  // of the messages while something is dragged over the control
 
+// The control of a script: its fields and events, beside the viewer that people see.
 class RavelinRecord final : public CtlData {
  public:
   Viewer& viewer() const { return as<Viewer>(); }
@@ -49,7 +50,8 @@ void RavelinRecord::ended() {
 
 int32_t RavelinRecord::sized(const Message& m) {
   const int32_t answer = CtlData::procedure(m);
-  if (std::exchange(told_size_, bounds().size()) == bounds().size()) return answer;
+  if (told_size_ == bounds().size()) return answer;
+  told_size_ = bounds().size();
   const ui::Rect room = widget->client();
   viewer().raise(kxm_zqnresize, {node_ulong(m.wparam), node_integer(int16_t(units_x(room.width))),
                                  node_integer(int16_t(units_y(room.height)))});
@@ -61,11 +63,11 @@ int32_t RavelinRecord::procedure(const Message& m) {
     case ravelin::ask_refresh:
     case WM_KEYDOWN:
     case WM_CHAR: return widget->behave(m);
-    case WM_SYSKEYDOWN:
-      if ((m.wparam == ui::key_down || m.wparam == ui::key_up) &&
-          viewer().use_key({uint8_t(m.wparam), ui::desktop().modifiers()}))
-        return 0;
+    case WM_SYSKEYDOWN: {  // Alt with an arrow opens a list
+      const bool is_arrow = m.wparam == ui::key_down || m.wparam == ui::key_up;
+      if (is_arrow && viewer().use_key({uint8_t(m.wparam), ui::desktop().modifiers()})) return 0;
       break;
+    }
     case WM_SETFOCUS:
     case WM_KILLFOCUS:  // between the control and its editor it is nobody's business
       if (const Ref<ui::Widget> other = ui::Widget::find(m.wparam); other && widget->contains(*other))
@@ -82,21 +84,25 @@ int32_t RavelinRecord::procedure(const Message& m) {
   return CtlData::procedure(m);
 }
 
+// Two of the events for dragging also tell the row and the item under the pointer.
 int32_t RavelinRecord::notified(const ui::Notice& notice, const Message& m) {
-  const SystemEvent event = notice.code == drop ? kxm_zqndragdrop : kxm_zqndragwithin;
   if (notice.code != drop && notice.code != within) return CtlData::notified(notice, m);
+  const SystemEvent event = notice.code == drop ? kxm_zqndragdrop : kxm_zqndragwithin;
   const ravelin::Found found = viewer().at(pointer_in(*widget));
-  return has_script(event) ? viewer().raise_at(event, found, dragged(*this, notice)) : 0;
+  if (!has_script(event)) return 0;
+  return viewer().raise_at(event, found, dragged(*this, notice));
 }
 
 // ---- Fields
 
-// Boxes are of no use without the menu that holds them.
+// The boxes are of no use without the control menu that holds them, so each brings it along.
 void set_frame(CtlData& c, const Field&) {
   ui::Frame frame;
   frame.caption = c.flag(f::titlebar);
-  const bool sizes = c.flag(f::resizable) && (c.flag(f::border) || !c.assigned || frame.caption);
-  frame.edge = sizes ? ui::Frame::sizing : frame.caption ? ui::Frame::fixed : ui::Frame::none;
+  const bool has_edge = c.flag(f::border) || !c.assigned || frame.caption;
+  if (c.flag(f::resizable) && has_edge) frame.edge = ui::Frame::sizing;
+  else if (frame.caption) frame.edge = ui::Frame::fixed;
+  else frame.edge = ui::Frame::none;
   frame.minimize_box = c.flag(f::minbox);
   frame.maximize_box = c.flag(f::maxbox);
   frame.control_menu = c.flag(f::controlmenu) || frame.minimize_box || frame.maximize_box;
@@ -104,8 +110,9 @@ void set_frame(CtlData& c, const Field&) {
 }
 
 void set_icon(CtlData& c, const Field&) {
+  if (!c.flag(f::titlebar)) return;
   const std::u16string name = c.text(f::icon);
-  if (c.flag(f::titlebar)) c.as<Viewer>().set_icon(FN_ResCacheIcon(c.runtime, name.empty() ? u"appicon!" : name));
+  c.as<Viewer>().set_icon(FN_ResCacheIcon(c.runtime, name.empty() ? u"appicon!" : name));
 }
 
 void load_data_object(CtlData& c, const Field&) { ravelin::FN_ZQLoadDataObject(c.runtime, c.obj()); }
@@ -136,21 +143,27 @@ int32_t with_editor(ObThis* s, const Body& body) {
   return method<Result>(s, [&](Viewer& viewer) {
     const Ref<Edit> edit = viewer.editor();
     using Returned = decltype(body(*edit));
-    return edit ? body(*edit) : methods::failure<Returned>();
+    if (!edit) return methods::failure<Returned>();
+    return body(*edit);
   });
 }
 
+// Scripts get these numbers as 16-bit integers.
 int32_t counted(size_t number) { return int32_t(std::min<size_t>(number, INT16_MAX)); }
 ui::Range selection(const Edit& edit) { return edit.editor().selection(); }
 
-// These five act on a document, too, which takes messages for them.
+// Clearing, copying, cutting and pasting. A document does that when it gets the message; else `body` acts on the
+// editor, if that may be changed.
 template <class Body>
 int32_t send_for_editing(ObThis* s, uint32_t message, const Body& body) {
   return method<int16_t>(s, [&](Viewer& viewer) -> int32_t {
     if (const Ref<ui::Widget> document = viewer.document())
       return counted(size_t(std::max(document->send(message), 0)));
     const Ref<Edit> edit = viewer.editor();
-    return edit && (message == WM_COPY || !edit->read_only()) ? body(*edit) : -1;
+    if (!edit) return -1;
+    const bool only_reads = message == WM_COPY;
+    if (edit->read_only() && !only_reads) return -1;
+    return body(*edit);
   });
 }
 
@@ -208,13 +221,18 @@ int32_t ZQ_Scroll(ObThis* s, uint32_t) {
   });
 }
 
-// From 0 nothing is selected, and the caret stays.
+// `start` counts from 1. With 0 nothing is selected, and the caret stays.
 int32_t ZQ_SelectText(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](Viewer& viewer, int16_t start, int16_t length) {
     const Ref<Edit> edit = viewer.editor();
     if (!edit || start < 0 || length < 0) return -1;
-    const size_t from = start ? size_t(start - 1) : edit->editor().caret_position();
-    edit->select(from, start ? from + size_t(length) : from);
+    size_t from = edit->editor().caret_position();
+    size_t to = from;
+    if (start) {
+      from = size_t(start - 1);
+      to = from + size_t(length);
+    }
+    edit->select(from, to);
     return counted(selection(*edit).size());
   });
 }

@@ -26,17 +26,24 @@ const char* role_of(const Piece& piece) {
 ui::Accessible describe_piece(const Piece& piece, const Definition& definition) {
   ui::Accessible about{role_of(piece), piece.text};
   for (const Option& option : piece.options) {
-    if (option.on) about.name = option.label;
-    about.checked |= option.on && piece.editor == Editor::check;
+    if (!option.on) continue;
+    about.name = option.label;
+    if (piece.editor == Editor::check) about.checked = true;
   }
-  if (piece.block->kind == Kind::button || (piece.caption && !piece.cell))
-    about.name = ui::without_mnemonic(piece.text);
+  const bool has_mnemonic = piece.block->kind == Kind::button || (piece.caption && !piece.cell);
+  if (has_mnemonic) about.name = ui::without_mnemonic(piece.text);
   if (piece.block->kind >= Kind::graph) about.name = piece.block->text(u"title");
   if (about.name.empty() && piece.field < 0) about.name = definition.effective_text(*piece.block, u"label");
-  if (piece.caption || !(piece.cell || piece.column())) return about;
+
+  const bool has_value = piece.cell || piece.column();
+  if (piece.caption || !has_value) return about;
   const std::u16string label = ui::without_mnemonic(definition.effective_text(*piece.block, u"label"));
-  if (piece.cell && piece.editor != Editor::check) about.description = label;
-  else about.value = std::exchange(about.name, label);
+  if (piece.cell && piece.editor != Editor::check) {
+    about.description = label;
+  } else {
+    about.value = about.name;
+    about.name = label;
+  }
   if (!piece.cell) {
     about.description = piece.block->text(u"hint");
     about.editable = !piece.inactive;
@@ -46,6 +53,7 @@ ui::Accessible describe_piece(const Piece& piece, const Definition& definition) 
 
 }  // namespace
 
+// One part for each strip that is in sight, with its pieces as further parts, from the top.
 void Viewer::describe(ui::Accessible& self) const {
   const_cast<Viewer*>(this)->compose_unasked();
   if (!scene_.layout) return;
@@ -61,7 +69,8 @@ void Viewer::describe(ui::Accessible& self) const {
                         .part = further--};
     for (const Piece& piece : strip.stripe.pieces) {
       ui::Accessible about = describe_piece(piece, *scene_.layout->definition);
-      about.part = uint16_t(++part <= UINT16_MAX ? part : 0);
+      ++part;
+      about.part = uint16_t(part <= UINT16_MAX ? part : 0);
       about.bounds = piece.box.intersection(strip.clip);
       about.focused = &piece == current;
       for (const Option& option : piece.options)
@@ -79,12 +88,15 @@ void Viewer::describe(ui::Accessible& self) const {
   self.parts = std::move(lines);
 }
 
-// As a click into its middle.
+// A screen reader that uses a part clicks into the middle of its piece.
 void Viewer::on_invoke(uint16_t part) {
   std::optional<Point> middle;
-  for (int number = 0; const Strip& strip : scene_.strips)
-    for (const Piece& piece : strip.stripe.pieces)
-      if (++number == part) middle = piece.box.intersection(strip.clip).middle(0, 0).origin();
+  for (int number = 1; const Strip& strip : scene_.strips) {
+    for (const Piece& piece : strip.stripe.pieces) {
+      if (number == part) middle = piece.box.intersection(strip.clip).middle(0, 0).origin();
+      ++number;
+    }
+  }
   const Ref<Widget> keep = ref();
   focus();
   for (const auto action : {ui::Mouse::down, ui::Mouse::up})

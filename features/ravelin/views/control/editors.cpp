@@ -7,18 +7,22 @@
 namespace kx::ravelin {
 namespace {
 
-constexpr int32_t lines_in_cell = 4;  // that an editor for several shows at least
+constexpr int32_t lines_in_cell = 4;  // an editor for several lines shows at least these
 
-// The viewer paints the field and keeps the focus; of this only the dropped list is seen.
+// The list of an item that is chosen. The viewer paints the field and keeps the focus, so only the dropped list is
+// seen.
 class ItemList final : public ui::DropDown {
  public:
-  ItemList() { takes_focus = opaque = false; }
+  ItemList() {
+    takes_focus = false;
+    opaque = false;
+  }
 
  private:
   void paint(Canvas&) override {}
 };
 
-// What is no value of its mask goes to the store as it is shown, and is refused there.
+// What the store gets to hear. A text that is no value of its mask goes there as it is shown, and is refused.
 std::u16string text_of(const ui::Edit& edit) {
   const auto* const masked = dynamic_cast<const ui::MaskEdit*>(&edit);
   return masked ? masked->value().value_or(masked->text()) : edit.text();
@@ -26,25 +30,31 @@ std::u16string text_of(const ui::Edit& edit) {
 
 // Whether the column keeps fewer decimals than its mask has.
 bool is_rounded(Text number, const Field& field) {
+  if (field.type != type_decimal) return false;
   ItemType exact = field;
   exact.places = -1;
-  Value typed, kept;
-  return field.type == type_decimal && parse(number, exact, typed) && parse(number, field, kept) && !same(typed, kept);
+  Value typed;
+  Value kept;
+  return parse(number, exact, typed) && parse(number, field, kept) && !same(typed, kept);
 }
 
 // Where the caret goes when a script changes the text around it: before the same letters, if they are still there.
 size_t caret_in(Text changed, Text before, size_t caret) {
   const Text behind = before.substr(std::min(caret, before.size()));
-  return changed.ends_with(behind) ? changed.size() - behind.size() : std::min(caret, changed.size());
+  if (changed.ends_with(behind)) return changed.size() - behind.size();
+  return std::min(caret, changed.size());
 }
 
 }  // namespace
 
-// The viewer gets the mouse and paints the ground.
+// The editor that lies over an item. The viewer gets the mouse and paints the ground.
 template <class Base>
 class Viewer::CellEdit final : public Base {
  public:
-  explicit CellEdit(const Viewer& viewer) : viewer_(viewer) { this->opaque = this->repaints_when_hot = false; }
+  explicit CellEdit(const Viewer& viewer) : viewer_(viewer) {
+    this->opaque = false;
+    this->repaints_when_hot = false;
+  }
   ui::Hit hit_test(Point) const override { return ui::Hit::nothing; }
 
  private:
@@ -54,7 +64,7 @@ class Viewer::CellEdit final : public Base {
   const Viewer& viewer_;
 };
 
-// Keys go through the viewer and its events, and come back if it has no use for them.
+// Sees the editor's messages first. Keys go through the viewer and its events, and come back if it has no use for them.
 class Viewer::Relay final : public ui::Filter {
  public:
   Relay(Viewer& viewer, ui::Edit& edit) : viewer_(viewer), edit_(edit) {}
@@ -65,6 +75,7 @@ class Viewer::Relay final : public ui::Filter {
     if (m.message == WM_PASTE && viewer_.paste_rows()) return 0;
     const int32_t answer = edit_.behave(m);
     if (m.message == WM_SETFOCUS || m.message == WM_KILLFOCUS) {
+      // Only a focus that comes from elsewhere, or goes there, is the control's.
       const Ref<Widget> other = find(m.wparam);
       if (!other || !viewer_.contains(*other)) viewer_.send(m.message, m.wparam);
       viewer_.focus_moved();
@@ -86,6 +97,7 @@ Ref<ui::Edit> Viewer::editor() {
   return editor_;
 }
 
+// One of the two editors, made when first needed. Null for an item that isn't typed.
 Ref<ui::Edit> Viewer::editor_for(const Item& item) {
   if (item.editor >= Editor::check || layout_->definition->field(item.field).type == type_blob) return nullptr;
   Ref<ui::Edit>& edit = item.mask ? mask_edit_ : plain_edit_;
@@ -100,14 +112,23 @@ Ref<ui::Edit> Viewer::editor_for(const Item& item) {
   return edit;
 }
 
+// The current item, unless nobody can edit there now. It belongs to the scene's layout.
+const Item* Viewer::item_to_edit() const {
+  const Layout* const layout = scene_.layout.get();
+  if (!store_ || !layout || layout->definition != store_->hold_definition()) return nullptr;
+  if (scene_.locked || focused_button()) return nullptr;
+  if (!store_->current_row() || !store_->current_column()) return nullptr;
+  return layout->item_of(*layout->definition->field(store_->current_column() - 1).block);
+}
+
+// Brings the editor to the current item and, if the viewer has the focus, hands it on.
 void Viewer::follow_with_editor() {
   const StorePtr store = store_;
-  const LayoutPtr layout = scene_.layout;
-  const bool is_editing = store && layout && !scene_.locked && layout->definition == store->hold_definition() &&
-                          store->current_row() && store->current_column() && !focused_button();
-  const Item* const item =
-      is_editing ? layout->item_of(*layout->definition->field(store->current_column() - 1).block) : nullptr;
-  const Ref<ui::Edit> before = std::exchange(editor_, item ? editor_for(*item) : nullptr);
+  const LayoutPtr layout = scene_.layout;  // holds the item
+  const Item* const item = item_to_edit();
+  Ref<ui::Edit> wanted;
+  if (item) wanted = editor_for(*item);
+  const Ref<ui::Edit> before = std::exchange(editor_, wanted);
   if (editor_) load_editor(*item);
   else edited_ = {};
   if (const Ref<ui::Edit> edit = editor_) {
@@ -122,8 +143,8 @@ void Viewer::follow_with_editor() {
   if (before && before != editor_) before->set_visible(false);
 }
 
-// Text, caret and undo stay as long as the editor has the same item and what was typed there, also when that has been
-// accepted: somebody may be in the middle of a number.
+// Gives the editor the text of the current item. Text, caret and undo stay as long as the editor has the same item and
+// what was typed there, also when that has been accepted: somebody may be in the middle of a number.
 void Viewer::load_editor(const Item& item) {
   const StorePtr store = store_;
   const Ref<ui::Edit> edit = editor_;
@@ -133,8 +154,9 @@ void Viewer::load_editor(const Item& item) {
   std::u16string text = store->text();
   if (!item.mask) text = writable || waits ? store->text_to_edit() : store->shown(row, item.column());
   const bool same_item = edited_.by == edit && edited_.id == store->row_id(row) && edited_.column == item.column();
-  const bool same_text =
-      same_item && (edited_.text == text || (writable && !waits && store->is_typed(edited_.text, !item.mask)));
+  bool same_text = same_item && edited_.text == text;
+  if (same_item && !same_text && writable && !waits) same_text = store->is_typed(edited_.text, !item.mask);
+
   loading_ = true;
   if (edit->read_only() == writable) edit->set_read_only(!writable);
   if (!same_item || edited_.layout != scene_.layout) fit_editor(item, same_item);
@@ -153,7 +175,7 @@ void Viewer::load_editor(const Item& item) {
   edited_ = {edit, store->row_id(row), item.column(), scene_.layout, edited_.text, edited_.before};
 }
 
-// To what the definition says now. Place and font of an item that it has already are those of its piece.
+// Sets the editor up as the definition says. With `has_it` it already shows the item, whose piece gives place and font.
 void Viewer::fit_editor(const Item& item, bool has_it) {
   const Ref<ui::Edit> edit = editor_;
   const DefinitionPtr definition = scene_.layout->definition;
@@ -163,22 +185,26 @@ void Viewer::fit_editor(const Item& item, bool has_it) {
   const bool formatted = item.mask || field.format.picture;  // what is typed may be longer than the value
   edit->set_limit(field.type == type_string && !formatted ? size_t(field.size) : 0);
   edit->set_right_to_left(right_to_left() && field.type == type_string);
-  if (!has_it) edit->set_font(item.look.font);
-  if (!has_it) edit->set_bounds({0, 0, item.bounds.width, item.bounds.height});
+  if (!has_it) {
+    edit->set_font(item.look.font);
+    edit->set_bounds({0, 0, item.bounds.width, item.bounds.height});
+  }
   std::u16string label = definition->effective_text(*item.block, u"label");
   std::erase(label, u'&');
   edit->set_accessible(label, item.block->text(u"hint"));
+  if (!item.mask) return;
   // A new mask shows the value anew, with the caret at its start.
   const auto mask_in = [&](const Definition& one) { return one.field(item.field).block->text(u"mask"); };
-  if (item.mask && !(has_it && mask_in(*edited_.layout->definition) == mask_in(*definition)))
-    static_cast<ui::MaskEdit&>(*edit).set_mask(item.mask);
+  const bool has_mask = has_it && mask_in(*edited_.layout->definition) == mask_in(*definition);
+  if (!has_mask) static_cast<ui::MaskEdit&>(*edit).set_mask(item.mask);
 }
 
 void Viewer::select_text() {
   if (const Ref<ui::Edit> edit = editor()) edit->select_all();
 }
 
-// Without the focus, or scrolled away, it waits outside the window.
+// Puts the editor over the piece of the current item. Without the focus, or when the item is out of sight, the editor
+// waits outside the window.
 void Viewer::place_editor() {
   ui::Edit& edit = *editor_;
   const auto [strip, piece] = current_piece();
@@ -187,11 +213,13 @@ void Viewer::place_editor() {
   Rect place = piece->box.inset(1).intersection(strip->clip);
   const Rect inner = piece->inner();
   const int32_t line = draw::metrics(piece->look.font).height;
+  const bool has_lines = piece->editor == Editor::lines;
   int32_t top = piece->lines_top();
-  int32_t bottom = piece->editor == Editor::lines ? std::max(piece->box.bottom() - 2, top + line) : top + line;
-  // In a low cell it lies over the rows below, or over those above near the window's foot.
+  int32_t bottom = top + line;
+  if (has_lines) bottom = std::max(bottom, piece->box.bottom() - 2);
+  // In a low cell, an editor for several lines also covers the rows below, or those above near the window's foot.
   const int32_t wanted = std::min(lines_in_cell * line + line_room, scene_.body.height);
-  if (piece->editor == Editor::lines && piece->cell && place.height < wanted) {
+  if (has_lines && piece->cell && place.height < wanted) {
     const int32_t above = top - place.y;
     place = {place.x, std::clamp(place.y, scene_.body.y, scene_.body.bottom() - wanted), place.width, wanted};
     top = place.y + above;
@@ -204,11 +232,11 @@ void Viewer::place_editor() {
   edit.set_margins({inner.x - place.x, top - place.y, place.right() - inner.right() - 1, place.bottom() - bottom});
 }
 
+// The text of the editor has changed: the store keeps it as the pending one, and a script hears of it.
 void Viewer::typed() {
   const StorePtr store = store_;
-  if (!shows(store) || !editor_ || edited_.id != store->row_id(store->current_row()) ||
-      edited_.column != store->current_column())
-    return;
+  if (!shows(store) || !editor_) return;
+  if (edited_.id != store->row_id(store->current_row()) || edited_.column != store->current_column()) return;
   const DefinitionPtr definition = store->hold_definition();
   const Field& field = definition->field(edited_.column - 1);
   std::u16string text = text_of(*editor_);
@@ -216,7 +244,7 @@ void Viewer::typed() {
   const std::u16string before = plain_text(store->item(store->current_row(), edited_.column), field.type);
   if (editor_ == mask_edit_ && field.mask && editor_->text() == field.mask->show(before)) text = before;
   const bool rounded = editor_ == mask_edit_ && is_rounded(text, field);
-  if (rounded) text = editor_->text();  // is refused as what a person has written
+  if (rounded) text = editor_->text();  // which the store refuses as what a person has written
   edited_.text = text;
   if (!edited_.before) edited_.before = store->item(store->current_row(), edited_.column);
   loading_ = true;
@@ -226,8 +254,11 @@ void Viewer::typed() {
     edited_ = {};
     return make_stale();
   }
+
+  // Somebody who types sees all of the item.
   const auto [strip, piece] = current_piece();
-  if (!piece || !has_focus() || piece->box.intersection(strip->clip) != piece->box) {
+  const bool is_whole = piece && piece->box.intersection(strip->clip) == piece->box;
+  if (!is_whole || !has_focus()) {
     if (has_focus()) {
       reveal_ = Reveal::item;
       reveal_across_ = true;
@@ -237,7 +268,7 @@ void Viewer::typed() {
   store->raise_for_item(kxm_zqnchanging, store->current_row(), field.name, text);
 }
 
-// A timer may have accepted what is being typed.
+// Whether Escape has something to give up. A timer may have accepted what is being typed.
 bool Viewer::can_take_back() const {
   if (store_->pending_text()) return true;
   return edited_.before && !same(*edited_.before, store_->item(store_->current_row(), edited_.column));
@@ -245,7 +276,7 @@ bool Viewer::can_take_back() const {
 
 // ---- Choosing
 
-// Of the current column.
+// What can be chosen in the current column: the definition's list, or the rows of a lookup.
 Viewer::Choices Viewer::choices() {
   Choices all;
   const StorePtr store = store_;
@@ -259,8 +290,9 @@ Viewer::Choices Viewer::choices() {
   }
   const int values = child->column_number(field.block->text(u"lookup.value"));
   const int labels = child->column_number(definition->effective_text(*field.block, u"lookup.label"));
+  if (!values) return all;
   std::u16string buffer;
-  for (int32_t row = 1; values && row <= child->row_count(); ++row) {
+  for (int32_t row = 1; row <= child->row_count(); ++row) {
     Value value = child->item(row, values);
     const Kept kept = fit(value, field, buffer) ? value : Value();
     all.emplace_back(kept, child->shown(row, labels));
@@ -268,12 +300,13 @@ Viewer::Choices Viewer::choices() {
   return all;
 }
 
-// It is accepted at once. What is refused can't be mended by typing, so it doesn't stay.
+// A chosen value is accepted at once. What is refused can't be mended by typing, so it doesn't stay.
 void Viewer::choose(const Value& value) {
   const StorePtr store = store_;
   if (!shows(store) || !store->can_be_typed_in(store->current_row(), store->current_column())) return;
   const std::u16string text = plain_text(value, store->definition().field(store->current_column() - 1).type);
-  if (store->set_text(text) && !store->accept_text() && store->pending_text() == text) store->drop_text();
+  if (!store->set_text(text) || store->accept_text()) return;
+  if (store->pending_text() == text) store->drop_text();
 }
 
 // A lookup's current row is the chosen one, so that `itemchanged` can read its other columns.
@@ -281,11 +314,12 @@ void Viewer::choose_from(const Choices& all, size_t index) {
   const StorePtr store = store_;
   if (!shows(store)) return;
   const int32_t row = int32_t(index) + 1;
-  if (const StorePtr child = store->child(store->current_column()); child && child->row_id(row))
-    child->set_current(row, child->current_column());
+  const StorePtr child = store->child(store->current_column());
+  if (child && child->row_id(row)) child->set_current(row, child->current_column());
   choose(all[index].first);
 }
 
+// Opens the list as a person's wish, which an event can refuse.
 void Viewer::open_list() {
   const StorePtr store = store_;
   if (list_ || !shows(store) || !store->can_be_typed_in(store->current_row(), store->current_column())) return;
@@ -300,7 +334,8 @@ void Viewer::show_list() {
   make_stale();
   refresh();
   const auto [strip, piece] = current_piece();
-  if (list_ || !shows(store) || !piece || !piece->arrow) return;
+  if (list_ || !shows(store)) return;
+  if (!piece || !piece->arrow) return;
 
   const auto list = std::make_shared<ItemList>();
   list->set_font(piece->look.font);
@@ -312,48 +347,56 @@ void Viewer::show_list() {
   list->set_visible(true);
   const int column = store->current_column();
   const Value now = store->item(store->current_row(), column);
-  for (const auto& [value, label] : *all)
-    if (const int32_t index = list->list().add(label); !is_null(now) && same(value, now)) list->choose(index);
+  for (const auto& [value, label] : *all) {
+    const int32_t index = list->list().add(label);
+    if (!is_null(now) && same(value, now)) list->choose(index);
+  }
   list->on_code = [this, all, store, column, id = store->row_id(store->current_row())](ui::DropDown::Code code) {
-    if (!list_ || (code != ui::DropDown::accepted && code != ui::DropDown::cancelled)) return;
+    const bool is_done = code == ui::DropDown::accepted || code == ui::DropDown::cancelled;
+    if (!list_ || !is_done) return;
     const Ref<Widget> keep = ref();
     const int32_t index = list_->chosen();
     close_list();
-    if (code == ui::DropDown::cancelled || index < 0 || store->row_id(store->current_row()) != id ||
-        store->current_column() != column)
-      return;
-    choose_from(*all, size_t(index));
+    if (code == ui::DropDown::cancelled || index < 0) return;
+    const bool same_item = store->row_id(store->current_row()) == id && store->current_column() == column;
+    if (same_item) choose_from(*all, size_t(index));
   };
-  (list_ = list)->open();
+  list_ = list;
+  list->open();
 }
 
 void Viewer::close_list() {
-  if (const Ref<ui::DropDown> list = std::exchange(list_, nullptr)) list->end();
+  const Ref<ui::DropDown> list = std::exchange(list_, nullptr);
+  if (list) list->end();
 }
 
-// Each item has choices of its own, so what was typed in another one doesn't count.
+// The letters typed so far to find a choice. Each item has choices of its own, so letters for another one don't count.
 ui::TypeAhead& Viewer::type_ahead() {
   const std::pair item(store_->row_id(store_->current_row()), store_->current_column());
-  if (std::exchange(chosen_in_, item) != item) type_ahead_.end();
+  if (chosen_in_ != item) type_ahead_.end();
+  chosen_in_ = item;
   return type_ahead_;
 }
 
+// Chooses the next value whose label begins with what has been typed; the search goes round.
 void Viewer::choose_by_letter(char16_t letter) {
   const StorePtr store = store_;
   const auto all = choices();
   if (!shows(store) || all.empty()) return;
   const Value now = store->item(store->current_row(), store->current_column());
   const auto chosen = std::ranges::find_if(all, [&](const auto& one) { return same(one.first, now); });
-  const ui::TypeAhead::Search search =
-      type_ahead().type(letter, chosen == all.end() ? -1 : int32_t(chosen - all.begin()));
-  for (size_t step = 1; step <= all.size(); ++step) {
-    const size_t index = (size_t(search.after + 1) + step - 1) % all.size();
-    if (!ui::begins_with(all[index].second, search.prefix)) continue;
-    return choose_from(all, index);
+  const int32_t chosen_index = chosen == all.end() ? -1 : int32_t(chosen - all.begin());
+  const ui::TypeAhead::Search search = type_ahead().type(letter, chosen_index);
+  const size_t first = size_t(search.after + 1);
+  for (size_t step = 0; step < all.size(); ++step) {
+    const size_t index = (first + step) % all.size();
+    if (ui::begins_with(all[index].second, search.prefix)) return choose_from(all, index);
   }
   ui::beep();
 }
 
+// The keys of items that aren't typed: marks are turned, lists open, and Delete leaves no value. False: the key has
+// another meaning.
 bool Viewer::key_for_choice(ui::Key key) {
   const StorePtr store = store_;
   const Editor editor = current_editor();
@@ -378,12 +421,16 @@ bool Viewer::key_for_choice(ui::Key key) {
     open_list();
     return true;
   }
+  // Among radio buttons, a space chooses the next one. In a grid, arrows go to other columns.
   const bool sideways = scene_.layout->form && (key == ui::Key{ui::key_left} || key == ui::Key{ui::key_right});
-  if (!(space || sideways) || field.choices.empty()) return false;
-  const size_t count = field.choices.size(), step = key.code == ui::key_left ? count - 1 : 1;
+  if (!space && !sideways) return false;
+  if (field.choices.empty()) return false;
+  const size_t count = field.choices.size();
+  const size_t step = key.code == ui::key_left ? count - 1 : 1;
   const auto chosen = std::ranges::find_if(field.choices, [&](const auto& one) { return same(one.first, now); });
-  const size_t at = size_t(chosen - field.choices.begin());
-  choose(field.choices[at == count ? 0 : (at + step) % count].first);
+  size_t next = 0;
+  if (chosen != field.choices.end()) next = (size_t(chosen - field.choices.begin()) + step) % count;
+  choose(field.choices[next].first);
   return true;
 }
 

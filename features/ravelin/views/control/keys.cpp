@@ -14,6 +14,7 @@ namespace {
 
 using ui::Key;
 
+// Whether the letter is the one behind the first single "&"; two stand for the sign itself.
 bool has_mnemonic(Text text, char16_t letter) {
   for (size_t at = text.find(u'&'); at != Text::npos && at + 1 < text.size(); at = text.find(u'&', at + 2))
     if (text[at + 1] != u'&') return letter_of(text[at + 1]) == letter_of(letter);
@@ -24,7 +25,8 @@ bool has_mnemonic(Text text, char16_t letter) {
 
 Editor Viewer::current_editor() const {
   const int column = store_ ? store_->current_column() : 0;
-  return column ? store_->definition().field(column - 1).block->choice<Editor>(u"editor") : Editor::text;
+  if (!column) return Editor::text;
+  return store_->definition().field(column - 1).block->choice<Editor>(u"editor");
 }
 
 // The columns and buttons that keys lead to: by `taborder` and then the buttons, or as they stand if none has one.
@@ -40,20 +42,24 @@ std::vector<const Item*> Viewer::tab_stops(const Band& band, int32_t row) {
   };
   Calculator calculator(*store);
   std::vector<const Item*> items;
-  for (const Item& item : band.items)
-    if (takes_keys(item) && (!item.computed || calculator.number(*item.block, u"visible", calculator.place(row)) != 0))
-      items.push_back(&item);
-  const bool ordered =
-      std::ranges::any_of(items, [](const Item* item) { return item->column() && item->block->find(u"taborder"); });
+  for (const Item& item : band.items) {
+    if (!takes_keys(item)) continue;
+    if (item.computed && calculator.number(*item.block, u"visible", calculator.place(row)) == 0) continue;
+    items.push_back(&item);
+  }
+  const auto has_order = [](const Item* item) { return item->column() && item->block->find(u"taborder"); };
+  const bool ordered = std::ranges::any_of(items, has_order);
   std::ranges::stable_sort(items, {}, [&](const Item* item) {
-    const double order =
-        ordered && item->column() ? layout->definition->effective_number(*item->block, u"taborder") : 0;
-    return std::tuple(ordered && !item->column(), order, item->bounds.y, item->bounds.x);
+    const bool is_button = !item->column();
+    double order = 0;
+    if (ordered && !is_button) order = layout->definition->effective_number(*item->block, u"taborder");
+    return std::tuple(ordered && is_button, order, item->bounds.y, item->bounds.x);
   });
-  return scene_.layout == layout ? items : std::vector<const Item*>();
+  if (scene_.layout != layout) return {};  // a formula has run a script that changed the definition
+  return items;
 }
 
-// Only the columns.
+// The columns among the stops of a row, as numbers.
 std::vector<int> Viewer::stops(int32_t row) {
   std::vector<int> columns;
   if (const LayoutPtr layout = scene_.layout)
@@ -62,6 +68,8 @@ std::vector<int> Viewer::stops(int32_t row) {
   return columns;
 }
 
+// Makes another item the current one and brings it into sight. False: the text wasn't accepted, an event refused the
+// move, or a script has closed the window.
 bool Viewer::move_to(int32_t row, int column, Reveal how) {
   const StorePtr store = store_;
   if (!shows(store) || !store->move_to(row, column) || !shows(store)) return false;
@@ -82,7 +90,8 @@ bool Viewer::go_to_stop(Band Layout::*band, int32_t row, bool backward, const It
   std::vector<const Item*> items = tab_stops(*layout.*band, row);
   if (backward) std::ranges::reverse(items);
   auto next = std::ranges::find(items, from);
-  next = next == items.end() ? items.begin() : next + 1;
+  if (next == items.end()) next = items.begin();
+  else ++next;
   if (next == items.end()) return false;
   if ((*next)->column()) move_to(row, (*next)->column());
   else focus_button(band, **next, row);
@@ -95,12 +104,14 @@ bool Viewer::go_to_outer_button(bool below, bool backward) {
   if (below) bands = {&Layout::totals, &Layout::footer};
   if (backward) std::ranges::reverse(bands);
   const Item* const from = focused_button();
-  const auto here = from ? std::ranges::find(bands, button_.band) : bands.end();
-  return std::any_of(here == bands.end() ? bands.begin() : here, bands.end(),
-                     [&](auto band) { return store_ && go_to_stop(band, store_->current_row(), backward, from); });
+  auto band = from ? std::ranges::find(bands, button_.band) : bands.end();
+  if (band == bands.end()) band = bands.begin();
+  for (; band != bands.end(); ++band)
+    if (store_ && go_to_stop(*band, store_->current_row(), backward, from)) return true;
+  return false;
 }
 
-// Whoever comes by Tab finds the item's text selected, as after every Tab.
+// The focus comes by Tab: to the first stop, or the last one. Its text is selected, as after every Tab.
 void Viewer::enter(bool backward) {
   leave_button();
   if (store_ && !store_->pending_text()) {
@@ -122,8 +133,9 @@ void Viewer::tab(bool backward) {
   int rows_left = layout->form || scene_.locked ? 1 : 100;  // to look for a stop in
   const Item* from = focused_button();
   const bool outside = from && button_.band != &Layout::detail;
-  const bool before_rows = outside && (button_.band == &Layout::header) != backward;
+  const bool before_rows = outside && (button_.band == &Layout::header) != backward;  // in the order of this move
   if (before_rows && go_to_outer_button(backward, backward)) return;
+
   if (!from && store->current_column())
     from = layout->item_of(*store->definition().field(store->current_column() - 1).block);
   if (outside && !before_rows) rows_left = 0;
@@ -132,12 +144,15 @@ void Viewer::tab(bool backward) {
     --rows_left;
   }
   if (go_to_outer_button(!backward, backward)) return;
-  if (!store->accept_text() || raise(backward ? kxm_zqnbacktabout : kxm_zqntabout) || !shows(store)) return;
+
+  // There is no further stop, so the next control gets the focus.
+  if (!store->accept_text()) return;
+  if (raise(backward ? kxm_zqnbacktabout : kxm_zqntabout) || !shows(store)) return;
   const Ref<CtlData> record = FN_GetWindowRecord(this);
   if (record && has_focus() && store->current_row() == current) FN_TabFrom(*record, backward);
 }
 
-// In a form, through the items of the row first.
+// To the next row, or the one above with a direction of -1. In a form, through the items of the row first.
 void Viewer::move_down(int direction, bool extend) {
   const StorePtr store = store_;
   const int32_t row = store->current_row();
@@ -145,23 +160,32 @@ void Viewer::move_down(int direction, bool extend) {
   if (scene_.layout->form) {
     std::vector<int> columns = stops(row);
     if (direction < 0) std::ranges::reverse(columns);
-    const auto at = std::ranges::find(columns, column);
-    if (row && at != columns.end() && at + 1 != columns.end()) return void(move_to(row, at[1]));
+    const auto here = std::ranges::find(columns, column);
+    const bool has_next = here != columns.end() && here + 1 != columns.end();
+    if (row && has_next) {
+      move_to(row, here[1]);
+      return;
+    }
     if (!columns.empty()) column = columns.front();
   }
   if (!shows(store)) return;
-  if (store->row_id(row + direction) && row) {
+  if (row && store->row_id(row + direction)) {
     if (!store->row_of_id(anchor_id_)) anchor_id_ = store->row_id(row);
     if (move_to(row + direction, column)) select_rows(store->current_row(), {.shift = extend});
-  } else if (store->accept_text() && shows(store)) {
-    if (!scene_.by_rows) scroll_down({direction > 0 ? ui::ScrollCode::line_on : ui::ScrollCode::line_back, 0});
-    raise(direction > 0 ? kxm_zqntabdownout : kxm_zqntabupout);
+    return;
   }
+  // Beyond the last row there may be totals to see, and the event may add a row.
+  if (!store->accept_text() || !shows(store)) return;
+  if (!scene_.by_rows) scroll_down({direction > 0 ? ui::ScrollCode::line_on : ui::ScrollCode::line_back, 0});
+  raise(direction > 0 ? kxm_zqntabdownout : kxm_zqntabupout);
 }
 
+// To the column beside the current one; where there are none to go to, the window scrolls. False: the key is the
+// editor's or the window's.
 bool Viewer::move_across(int direction) {
   const StorePtr store = store_;
-  const std::vector<int> columns = scene_.layout->form ? std::vector<int>() : stops(store->current_row());
+  std::vector<int> columns;
+  if (!scene_.layout->form) columns = stops(store->current_row());
   if (columns.empty() || !store->current_row()) {
     if (editor_) return false;
     Widget& bar = panes_[active_pane_].bar ? *panes_[active_pane_].bar : *this;
@@ -169,14 +193,15 @@ bool Viewer::move_across(int direction) {
                     {direction > 0 ? ui::ScrollCode::line_on : ui::ScrollCode::line_back, 0});
     return true;
   }
-  const ptrdiff_t at = std::ranges::find(columns, store->current_column()) - columns.begin();
+  const auto here = std::ranges::find(columns, store->current_column());
   const int step = right_to_left() ? -direction : direction;
-  const size_t next = size_t(at) == columns.size() ? 0 : size_t(at + step);
-  if (next >= columns.size()) return false;
-  move_to(store->current_row(), columns[next]);
+  const ptrdiff_t next = here == columns.end() ? 0 : here - columns.begin() + step;
+  if (next < 0 || next >= std::ssize(columns)) return false;
+  move_to(store->current_row(), columns[size_t(next)]);
   return true;
 }
 
+// To the first or last row, else to the first or last column of the current row.
 void Viewer::move_to_edge(bool last, bool of_rows) {
   const StorePtr store = store_;
   refresh();
@@ -199,29 +224,32 @@ void Viewer::move_to_edge(bool last, bool of_rows) {
 // A default button is pressed in place of the move, and finds the text accepted.
 void Viewer::press_enter() {
   const StorePtr store = store_;
-  if (raise(kxm_zqnprocessenter) || !shows(store) || !scene_.layout) return;
+  if (raise(kxm_zqnprocessenter)) return;
+  if (!shows(store) || !scene_.layout) return;
   const Ref<CtlData> record = FN_GetWindowRecord(this);
   if (!record || !FN_HasDefaultButton(*record)) return move_down(1, false);
   if (store->accept_text())
     FN_ControlKeyNavigate(*record, {.window = handle(), .message = WM_KEYDOWN, .wparam = ui::key_enter});
 }
 
+// Alt with a letter pushes a button of the definition, or goes to the field of a form whose label has the letter.
 bool Viewer::take_mnemonic(char16_t letter) {
   refresh();
   const StorePtr store = store_;
   const LayoutPtr layout = scene_.layout;
   if (!shows(store) || !layout) return false;
   for (const Band* band : {&layout->detail, &layout->header, &layout->footer, &layout->totals}) {
-    const int32_t row = band == &layout->detail ? store->current_row() : 0;
+    const bool in_detail = band == &layout->detail;
+    const int32_t row = in_detail ? store->current_row() : 0;
+    if (in_detail && !row) continue;
     for (const Item& item : band->items) {
-      const bool button = item.block->kind == Kind::button;
-      if (!(button || (item.caption && !item.cell)) || !has_mnemonic(item.text, letter) ||
-          (band == &layout->detail && !row))
-        continue;
-      if (Calculator calculator(*store);
-          calculator.number(*item.block, u"visible", calculator.place(store->current_row())) == 0)
-        continue;
-      if (button) {
+      const bool is_button = item.block->kind == Kind::button;
+      const bool is_label = item.caption && !item.cell;
+      if (!is_button && !is_label) continue;
+      if (!has_mnemonic(item.text, letter)) continue;
+      Calculator calculator(*store);
+      if (calculator.number(*item.block, u"visible", calculator.place(store->current_row())) == 0) continue;
+      if (is_button) {
         push_button({item, layout, band, row, row});
         return true;
       }
@@ -235,24 +263,32 @@ bool Viewer::take_mnemonic(char16_t letter) {
   return false;
 }
 
-static std::u16string in_quotes(std::u16string text) {
-  for (size_t at = 0; (at = text.find(u'"', at)) != text.npos; at += 2) text.insert(at, 1, u'"');
-  return u'"' + text + u'"';
+// ---- Rows on the clipboard
+
+// With quotes around the text; those within it are doubled.
+static std::u16string in_quotes(Text text) {
+  std::u16string quoted = u"\"";
+  for (const char16_t c : text) {
+    if (c == u'"') quoted += c;
+    quoted += c;
+  }
+  return quoted + u'"';
 }
 
 static bool is_control(char16_t c) { return c < u' '; }
 
-// For any application.
+// A cell for any application.
 static std::u16string shown_cell(std::u16string text) {
   std::ranges::replace_if(text, is_control, u' ');
   return text.starts_with(u'"') ? in_quotes(text) : text;
 }
 
-// For a grid, which reads it as it was: quotes tell an empty text from a null.
+// A cell for a grid, which gets back exactly the same value: quotes tell an empty text from a null.
 static std::u16string exact_cell(const Value& value, uint16_t type) {
   const std::u16string text = plain_text(value, type);
-  const bool plain = is_null(value) || !(text.empty() || text[0] == u'"' || std::ranges::any_of(text, is_control));
-  return plain ? text : in_quotes(text);
+  if (is_null(value)) return text;
+  const bool needs_quotes = text.empty() || text[0] == u'"' || std::ranges::any_of(text, is_control);
+  return needs_quotes ? in_quotes(text) : text;
 }
 
 // The selected rows, else the current one, as they are shown; for grids also the values, of which a format may show
@@ -260,45 +296,56 @@ static std::u16string exact_cell(const Value& value, uint16_t type) {
 void Viewer::copy_rows() {
   const StorePtr store = store_;
   const LayoutPtr layout = scene_.layout;
-  if (!shows(store) || !layout || !store->current_row() || layout->definition != store->hold_definition()) return;
+  if (!shows(store) || !store->current_row()) return;
+  if (!layout || layout->definition != store->hold_definition()) return;
   std::vector<const Item*> items;
   for (const Item& item : layout->detail.items)
     if (item.field >= 0 && !item.caption) items.push_back(&item);
   std::ranges::stable_sort(items, {}, [](const Item* item) { return std::pair(item->line, item->bounds.x); });
-  Calculator calculator(*store);
-  std::u16string all, names, values;
+  std::u16string names;
   for (const Item* item : items) {
     if (item != items.front()) names += u'\t';
     names += layout->definition->field(item->field).name;
   }
-  const int32_t first = store->next_selected(0);
-  for (int32_t row = first ? first : store->current_row(); row > 0 && shows(store); row = store->next_selected(row)) {
+
+  Calculator calculator(*store);
+  std::u16string shown;
+  std::u16string values;
+  int32_t row = store->next_selected(0);
+  if (!row) row = store->current_row();
+  for (; row > 0 && shows(store); row = store->next_selected(row)) {
     for (const Item* item : items) {
       const Place place = calculator.place(row);
       const bool hidden = item->computed && calculator.number(*item->block, u"visible", place) == 0;
       const Text end = item == items.back() ? u"\r\n" : u"\t";
-      all += shown_cell(hidden ? u"" : calculator.shown(item->field, place));
-      all += end;
+      if (!hidden) shown += shown_cell(calculator.shown(item->field, place));
+      shown += end;
       const Value value = hidden ? Value() : calculator.field(item->field, place);
       values += exact_cell(value, layout->definition->field(item->field).type);
       values += end;
     }
   }
-  ui::set_clipboard({{display::plain_text, to_utf8(all)}, {column_names_clip, to_utf8(names + u"\r\n" + values)}});
+  ui::set_clipboard({{display::plain_text, to_utf8(shown)}, {column_names_clip, to_utf8(names + u"\r\n" + values)}});
 }
 
-// Rows copied from a grid become new ones behind the others of a grid that has such columns. A single value is one for
-// the editor.
+// Rows copied from a grid become new ones behind the others of a grid that has such columns.
 bool Viewer::paste_rows() {
   const StorePtr store = store_;
-  if (!shows(store) || !scene_.layout || scene_.layout->form || scene_.locked) return false;
-  const auto copied = ui::clipboard(column_names_clip), rows = ui::clipboard(display::plain_text);
+  if (!shows(store) || !scene_.layout) return false;
+  if (scene_.layout->form || scene_.locked) return false;
+  const auto copied = ui::clipboard(column_names_clip);
+  const auto rows = ui::clipboard(display::plain_text);
   if (!copied || !rows) return false;
-  const std::u16string fields = to_utf16(*copied), names = fields.substr(0, fields.find(u'\r'));
-  if (names.find(u'\t') == names.npos && rows->find('\n') + 1 >= rows->size()) return false;
-  const std::u16string all = u'\t' + names + u'\t';
+  const std::u16string fields = to_utf16(*copied);
+  const std::u16string names = fields.substr(0, fields.find(u'\r'));
+  const bool one_column = names.find(u'\t') == names.npos;
+  const bool one_row = rows->find('\n') + 1 >= rows->size();
+  if (one_column && one_row) return false;  // a single value is one for the editor
+
+  const std::u16string between_tabs = u'\t' + names + u'\t';
   const auto is_among = [&](const Field& field) {
-    return !field.automatic && !field.formula && all.find(u'\t' + std::u16string(field.name) + u'\t') != Text::npos;
+    if (field.automatic || field.formula) return false;
+    return between_tabs.find(u'\t' + std::u16string(field.name) + u'\t') != Text::npos;
   };
   const DefinitionPtr definition = store->hold_definition();
   if (std::ranges::none_of(definition->fields(), is_among)) return false;
@@ -314,18 +361,22 @@ bool Viewer::paste_rows() {
 
 // ---- Keys
 
-// An arrow leaves a text at its ends, and one that is selected whole and hasn't been touched.
+// Whether the key moves the caret or writes, so that the viewer has to leave it to the editor. An arrow leaves a text
+// at its ends, and one that is selected whole and hasn't been touched.
 bool Viewer::editor_wants(Key key) const {
   if (!editor_) return false;
   const ui::TextEditor& text = editor_->editor();
   const ui::Range selection = text.selection();
-  const bool lines = text.options().multiline, plain = key.with == ui::Modifiers();
+  const bool lines = text.options().multiline;
+  const bool plain = key.with == ui::Modifiers();
   switch (key.code) {
     case ui::key_left:
     case ui::key_right: {
       if (!plain) return true;
       if (!selection.empty()) return selection.size() < text.text().size() || store_->pending_text();
-      return selection.start != ((key.code == ui::key_left) != right_to_left() ? 0 : text.text().size());
+      const bool to_start = (key.code == ui::key_left) != right_to_left();
+      const size_t end = to_start ? 0 : text.text().size();
+      return selection.start != end;
     }
     case ui::key_up: return lines && (!plain || text.line_of(selection.start) > 0);
     case ui::key_down: return lines && (!plain || text.line_of(selection.end) + 1 < text.line_count());
@@ -336,19 +387,27 @@ bool Viewer::editor_wants(Key key) const {
   }
 }
 
+// An open list gets the key first, then a button or an item that is chosen. What is left moves among the items, unless
+// the editor wants it.
 bool Viewer::use_key(Key key) {
   refresh();
   const StorePtr store = store_;
   if (!shows(store) || !scene_.layout) return false;
   if (const Ref<ui::DropDown> list = list_) {
-    list->behave({.message = WM_KEYDOWN, .wparam = key.code == ui::key_tab ? uint8_t(ui::key_enter) : key.code});
-    if (key.code == ui::key_tab && shows(store)) {
+    // Tab accepts what is chosen in the list, and then moves on.
+    const bool is_tab = key.code == ui::key_tab;
+    list->behave({.message = WM_KEYDOWN, .wparam = is_tab ? uint8_t(ui::key_enter) : key.code});
+    if (is_tab && shows(store)) {
       refresh();
       tab(key.with.shift);
     }
     return true;
   }
-  if (focused_button() ? !key.with.alt && key_for_button(key) : key_for_choice(key)) return true;
+  if (focused_button()) {
+    if (!key.with.alt && key_for_button(key)) return true;
+  } else if (key_for_choice(key)) {
+    return true;
+  }
   if (key.with.alt || editor_wants(key)) return false;
   const bool control = key.with.control;
   switch (key.code) {
@@ -367,22 +426,30 @@ bool Viewer::use_key(Key key) {
     case ui::key_home: send(control ? ask_home : ask_line_home); return true;
     case ui::key_end: send(control ? ask_end : ask_line_end); return true;
     case ui::key_page_up:
-    case ui::key_page_down:
+    case ui::key_page_down: {
       if (control) return false;
-      if (const int32_t row = scroll(key.code == ui::key_page_up ? Scroll::prior_page : Scroll::next_page, 0); row > 0)
-        select_rows(row, key.with);
+      const int32_t row = scroll(key.code == ui::key_page_up ? Scroll::prior_page : Scroll::next_page, 0);
+      if (row > 0) select_rows(row, key.with);
       return true;
+    }
     case ui::key_f2:
       if (editor_) editor_->select(SIZE_MAX, SIZE_MAX);
       return false;
     case 'C':
     case ui::key_insert:
-      if (!control || (editor_ && !store->next_selected(store->next_selected(0)))) return false;
-      editor_ ? copy_rows() : void(send(WM_COPY));
+      if (!control) return false;
+      if (!editor_) {
+        send(WM_COPY);
+        return true;
+      }
+      // The editor copies its text, unless at least two rows are selected.
+      if (!store->next_selected(store->next_selected(0))) return false;
+      copy_rows();
       return true;
     case 'V': return control && !editor_ && paste_rows();
     case 'A':
-      return control && !editor_ && store->definition().root().on(u"selected.mouse") && store->select_row(0, true);
+      if (!control || editor_) return false;
+      return store->definition().root().on(u"selected.mouse") && store->select_row(0, true);
     default: return false;
   }
 }
@@ -391,12 +458,13 @@ bool Viewer::on_key(Key key) {
   const Ref<CtlData> record = FN_GetWindowRecord(this);
   const Message message{.window = handle(), .message = WM_KEYDOWN, .wparam = key.code};
   refresh();
-  const bool refused =
-      record && record->has_script(kxm_zqnkey) &&
-      raise(kxm_zqnkey,
-            {node_enumerated(key.code, ids::type::keycode, record->runtime->typedef_group_id), node_key_flags()});
+  bool refused = false;
+  if (record && record->has_script(kxm_zqnkey))
+    refused = raise(kxm_zqnkey, {node_enumerated(key.code, ids::type::keycode, record->runtime->typedef_group_id),
+                                 node_key_flags()});
   const bool had_list = list_ != nullptr;
   if (refused || use_key(key)) {
+    // In a list that stays open, the letter of the key still searches for an item.
     const bool may_find_item = !refused && had_list && list_;
     if (!may_find_item) ui::desktop().use_up_key(*this);
     return true;
@@ -408,17 +476,28 @@ bool Viewer::on_key(Key key) {
   return edit && edit->behave(message);
 }
 
+// Characters go to an open list or the editor. Without both they choose a value, or are the letter of a control.
 void Viewer::on_character(char16_t c) {
-  if (c == u'\t' || c == 27) return;
+  constexpr char16_t escape = 27;
+  if (c == u'\t' || c == escape) return;
   const Message message{.window = handle(), .message = WM_CHAR, .wparam = c};
-  if (const Ref<ui::DropDown> list = list_) return void(list->behave(message));
-  if (const Ref<ui::Edit> edit = editor()) return void(edit->behave(message));
+  if (const Ref<ui::DropDown> list = list_) {
+    list->behave(message);
+    return;
+  }
+  if (const Ref<ui::Edit> edit = editor()) {
+    edit->behave(message);
+    return;
+  }
   if (c < u' ') return;
   const Editor editor = current_editor();
   const bool takes_no_text = scene_.locked || focused_button();
-  if (!takes_no_text && editor >= Editor::radio && editor <= Editor::lookup && store_->current_row())
-    return choose_by_letter(c);
-  if (const Ref<CtlData> record = FN_GetWindowRecord(this); record && takes_no_text) FN_MnemonicKey(*record, c);
+  if (takes_no_text) {
+    if (const Ref<CtlData> record = FN_GetWindowRecord(this)) FN_MnemonicKey(*record, c);
+    return;
+  }
+  const bool has_choices = editor >= Editor::radio && editor <= Editor::lookup;
+  if (has_choices && store_->current_row()) choose_by_letter(c);
 }
 
 }  // namespace kx::ravelin

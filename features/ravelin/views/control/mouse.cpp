@@ -10,11 +10,12 @@ namespace {
 
 using ui::Mouse;
 
-constexpr int32_t reach = 3;
-constexpr int32_t least_size = 8;
+constexpr int32_t reach = 3;       // pixels around an edge where it can be gripped
+constexpr int32_t least_size = 8;  // pixels of a column or row that is dragged small
 constexpr uint32_t scroll_timer = 1;
-constexpr uint32_t scroll_interval = 50;
+constexpr uint32_t scroll_interval = 50;  // milliseconds
 
+// A length as definitions write it, with two decimals.
 std::u16string in_units(const Definition& definition, int32_t pixels) {
   return double_text(std::round(pixels / definition.pixels_per_unit() * 100) / 100);
 }
@@ -23,10 +24,12 @@ std::u16string in_units(const Definition& definition, int32_t pixels) {
 
 // ---- What the pointer could drag
 
+// The edge under the pointer: of a pane, of a column's heading, or the foot of a row.
 Viewer::Drag Viewer::grip_at(Point at) const {
   if (!scene_.layout) return {};
   if (split_ && divider().inset(-1, 0).contains(at)) return {Drag::divider, {}, at, at};
   const Block& root = scene_.layout->definition->root();
+  // Just right of an edge, the column in front of it is the one that changes.
   const Found before = target_at({at.x + (right_to_left() ? reach : -reach), at.y});
   const int32_t edge = right_to_left() ? before.box.x : before.box.right();
   const bool on_edge = before.caption && before.cell && std::abs(at.x - edge) <= reach;
@@ -51,6 +54,7 @@ ui::Cursor Viewer::cursor_at(Point at) const {
 
 // ---- Presses
 
+// Looking for what lies at the point takes time, so it is done only for events that have a script.
 int32_t Viewer::raise_for_mouse(SystemEvent event, Point point) {
   const Ref<CtlData> record = FN_GetWindowRecord(this);
   if (!record || !record->has_script(event)) return 0;
@@ -82,7 +86,7 @@ void Viewer::on_mouse(const Mouse& mouse) {
   }
 }
 
-// The event may move rows, so the one that was clicked is followed by its id.
+// First the event, then the current item moves to what was clicked, and last a drag begins or the item is worked on.
 void Viewer::press(const Mouse& mouse) {
   const StorePtr store = store_;
   const auto begin_drag = [&](Drag drag) {
@@ -97,7 +101,7 @@ void Viewer::press(const Mouse& mouse) {
   const int32_t id = store ? store->row_id(found.row) : 0;
   if (raise_for_mouse(mouse.action == Mouse::down ? kxm_zqnlbuttonclk : kxm_zqnlbuttondblclk, mouse.at)) return;
   if (!shows(store) || !found.band) return;
-  if (id) {
+  if (id) {  // the event may have moved rows
     found.row = store->row_of_id(id);
     if (!found.row) return;
   }
@@ -125,7 +129,8 @@ void Viewer::press(const Mouse& mouse) {
     begin_drag({Drag::rows, found, mouse.at, mouse.at});
 }
 
-// The first click into a cell selects its text; in a form it places the caret.
+// A click into the current item: it turns a mark, opens a list, or goes on to the editor. The first click into a cell
+// selects its text; in a form it places the caret.
 void Viewer::work_item(const Found& found, const Mouse& mouse, bool was_current) {
   const StorePtr store = store_;
   const DefinitionPtr definition = store->hold_definition();
@@ -136,41 +141,47 @@ void Viewer::work_item(const Found& found, const Mouse& mouse, bool was_current)
   if (found.caption) return;
   if (editor == Editor::radio && found.option >= 0 && size_t(found.option) < field.choices.size())
     return choose(field.choices[size_t(found.option)].first);
+  const bool has_list = editor == Editor::list || editor == Editor::lookup;
   const bool on_arrow = mouse.at.x >= found.box.right() - ui::look::arrow_width - 2;
-  if ((editor == Editor::list || editor == Editor::lookup) && (was_current || on_arrow || !found.cell))
-    return open_list();
+  if (has_list && (was_current || on_arrow || !found.cell)) return open_list();
   if (editor == Editor::ole && mouse.action == Mouse::double_click) {
     activate_ole(found.row, found.column(), 0);
     return;
   }
+
   const Ref<ui::Edit> edit = editor_;
   if (!edit || !edit->bounds().contains(mouse.at)) return;
-  if ((found.cell && !was_current) || ui::desktop().capture()) return;
+  if (found.cell && !was_current) return;
+  if (ui::desktop().capture()) return;
   if (!found.cell && !was_current && edit->text().empty())
     return edit->select_all();  // an empty mask is filled from its start
   constexpr uint32_t left_held = 1;
   constexpr uint32_t shift_held = 4;
   const Point within = mouse.at - edit->bounds().origin();
+  const bool extends = mouse.with.shift && was_current;
   edit->behave({.message = mouse.action == Mouse::down ? WM_LBUTTONDOWN : WM_LBUTTONDBLCLK,
-                .wparam = left_held | (mouse.with.shift && was_current ? shift_held : 0),
+                .wparam = left_held | (extends ? shift_held : 0),
                 .lparam = pack_words(within.x, within.y)});
 }
 
+// Where users may select rows: the row alone, with Shift all from the anchor on, and with Control one more or less.
 void Viewer::select_rows(int32_t row, ui::Modifiers with) {
   const StorePtr store = store_;
-  if (!shows(store) || !store->row_id(row) || !store->definition().root().on(u"selected.mouse")) return;
+  if (!shows(store) || !store->row_id(row)) return;
+  if (!store->definition().root().on(u"selected.mouse")) return;
   const int32_t anchor = with.shift ? store->row_of_id(anchor_id_) : 0;
   if (!anchor) anchor_id_ = store->row_id(row);
   Rows& rows = store->rows();
   const bool on = !with.control || anchor || !rows.selected(rows.slot(Buffer::primary, row));
   if (!with.control) store->select_row(0, false);
   const auto [first, last] = std::minmax({row, anchor ? anchor : row});
-  for (int32_t one = first; one <= last; ++one) rows.select(rows.slot(Buffer::primary, one), on);
+  for (int32_t each = first; each <= last; ++each) rows.select(rows.slot(Buffer::primary, each), on);
   rows.tell({Change::selection, 0, 1});
 }
 
 // ---- Dragging
 
+// Rows are selected while the pointer moves; everything else changes when the button is released.
 void Viewer::follow_drag(Point to) {
   if (drag_.kind == Drag::none) return;
   drag_.to = to;
@@ -181,6 +192,7 @@ void Viewer::follow_drag(Point to) {
   if (to.y < scene_.body.y) beyond = -1;
   else if (to.y >= scene_.body.bottom()) beyond = 1;
   if (!shows(store)) return;
+  // Rows scroll on while the pointer rests beyond them.
   if (beyond) start_timer(scroll_timer, scroll_interval);
   else stop_timer(scroll_timer);
   const int32_t row = beyond ? store->current_row() + beyond : under;
@@ -188,12 +200,12 @@ void Viewer::follow_drag(Point to) {
   if (move_to(row, store->current_column(), Reveal::item)) select_rows(row, {.shift = true});
 }
 
-// Rows scroll on while the pointer rests beyond them.
 void Viewer::on_timer(uint32_t) {
   if (drag_.kind == Drag::rows) follow_drag(drag_.to);
   else stop_timer(scroll_timer);
 }
 
+// What was dragged takes its new size or place.
 void Viewer::end_drag() {
   const StorePtr store = store_;
   const Drag drag = std::exchange(drag_, {});
@@ -207,16 +219,16 @@ void Viewer::end_drag() {
     const int32_t split = std::clamp(mirrored({drag.to.x, 0, 0, 0}).x, 0, client().width);
     store->set_property(u"ravelin.split", in_units(store->definition(), split));
   } else if (drag.kind == Drag::height) {
-    const int32_t height = std::max(drag.to.y - drag.target.band_area.y, least_size);
-    store->set_heights(drag.target.row, drag.target.row,
-                       int32_t(std::lround(height / store->definition().pixels_per_unit())));
+    const int32_t pixels = std::max(drag.to.y - drag.target.band_area.y, least_size);
+    const int32_t height = int32_t(std::lround(pixels / store->definition().pixels_per_unit()));
+    store->set_heights(drag.target.row, drag.target.row, height);
   } else if (drag.kind == Drag::width || drag.kind == Drag::column) {
     arrange_columns(drag);
   }
 }
 
-// The result goes into the definition, where scripts can read and keep it: a width, and places for the cells of that
-// line unless they still follow from their order.
+// Makes a column wider or narrower, or moves it between others. The result goes into the definition, where scripts can
+// read and keep it: a width, and places for the cells of that line unless they still follow from their order.
 void Viewer::arrange_columns(const Drag& drag) {
   const StorePtr store = store_;
   const LayoutPtr layout = drag.target.layout;
@@ -234,10 +246,12 @@ void Viewer::arrange_columns(const Drag& drag) {
   if (drag.kind == Drag::width) {
     const int32_t width = std::max(dragged->bounds.width + by, least_size);
     set(dragged, u"width", width);
-    for (const Item* cell : cells)
-      if (cell->bounds.x > dragged->bounds.x && cell->block->find(u"x"))
-        set(cell, u"x", cell->bounds.x + width - dragged->bounds.width);
+    for (const Item* cell : cells) {
+      const bool is_behind = cell->bounds.x > dragged->bounds.x;
+      if (is_behind && cell->block->find(u"x")) set(cell, u"x", cell->bounds.x + width - dragged->bounds.width);
+    }
   } else {
+    // The column goes in front of the first whose middle lies behind the pointer.
     const int32_t pointer = dragged->bounds.x + (mirrored({drag.to.x, 0, 0, 0}).x - mirrored(drag.target.box).x);
     std::vector<const Item*> moved = cells;
     std::erase(moved, dragged);

@@ -9,11 +9,14 @@ namespace {
 
 namespace look = ui::look;
 
+// Whether expressions of the definition, or of its lookups, call global functions.
 bool calls_scripts(Store& store) {
   const auto is_function = [](const std::u16string& name) { return name.ends_with(u".fun"); };
   if (std::ranges::any_of(store.definition().names_used(), is_function)) return true;
-  for (int column = 1; column <= store.definition().column_count(); ++column)
-    if (const StorePtr child = store.child(column); child && calls_scripts(*child)) return true;
+  for (int column = 1; column <= store.definition().column_count(); ++column) {
+    const StorePtr child = store.child(column);
+    if (child && calls_scripts(*child)) return true;
+  }
   return false;
 }
 
@@ -22,7 +25,8 @@ void show_pending(Stripe& stripe, const Layout& layout, Store& store) {
   const Item* const item = layout.item_of(*layout.definition->field(store.current_column() - 1).block);
   for (Piece& piece : stripe.pieces) {
     if (piece.column() != store.current_column() || piece.caption || !piece.options.empty()) continue;
-    piece.text = item && item->mask ? item->mask->show(*store.pending_text()) : store.text_to_edit();
+    if (item && item->mask) piece.text = item->mask->show(*store.pending_text());
+    else piece.text = store.text_to_edit();
     piece.lines = nullptr;
   }
 }
@@ -37,8 +41,8 @@ std::vector<Stripe> stripes_from(Mark top, Composer& composer, const Viewport& p
        spot = composer.flow().next(spot)) {
     if (!composer.height(spot)) continue;
     Stripe& stripe = stripes.emplace_back(composer.compose(spot));
-    if (stripe.band == &layout.detail && spot.row == current_row && store.pending_text())
-      show_pending(stripe, layout, store);
+    const bool is_current = stripe.band == &layout.detail && spot.row == current_row;
+    if (is_current && store.pending_text()) show_pending(stripe, layout, store);
     bottom += stripe.height;
   }
   return stripes;
@@ -61,6 +65,7 @@ std::u16string missing_definition(const Viewer& viewer) {
 
 }  // namespace
 
+// Makes the scene: which bands are in sight, then a strip for each of them in each pane.
 void Viewer::compose() {
   const StorePtr store = store_;
   if (!store || store->definition().root().choice<Processing>(u"processing") == Processing::document) {
@@ -98,12 +103,13 @@ void Viewer::compose() {
   int32_t y = scene.body.y - top_.offset;
   for (const Stripe& stripe : stripes) {
     add_strips(scene, stripe, y, scene.body);
-    const bool detail = stripe.band == &layout.detail;
-    for (Strip& strip : std::span(scene.strips).last(size_t(panes()))) {
-      strip.current = detail && stripe.row == current;
-      strip.selected = detail && composer.calculator().rows().selected(composer.calculator().place(stripe.row).slot);
-    }
     y += stripe.height;
+    if (stripe.band != &layout.detail) continue;
+    const RowSlot slot = composer.calculator().place(stripe.row).slot;
+    for (Strip& strip : std::span(scene.strips).last(size_t(panes()))) {
+      strip.current = stripe.row == current;
+      strip.selected = composer.calculator().rows().selected(slot);
+    }
   }
   const int32_t width = client().width;
   const int32_t bottom = pane_area(0).bottom();
@@ -112,14 +118,17 @@ void Viewer::compose() {
   scene_ = store == store_ ? std::move(scene) : Scene();
 }
 
-// For painting that comes before the posted message, as it does while a script runs.
+// Composes for a painting that comes before the posted message, as it does while a script runs. Painting may run no
+// script itself.
 void Viewer::compose_unasked() {
-  if (!stale_ || composing_ || (store_ && calls_scripts(*store_))) return;
+  if (!stale_ || composing_) return;
+  if (store_ && calls_scripts(*store_)) return;
   composing_ = true;
   compose();
   composing_ = false;
 }
 
+// Sets a band into each pane, scrolled as that is. Only `clip` may show it.
 void Viewer::add_strips(Scene& scene, const Stripe& stripe, int32_t y, Rect clip) const {
   for (int pane = 0; pane < panes(); ++pane) {
     const Rect room = pane_area(pane);
@@ -138,11 +147,13 @@ void Viewer::add_strips(Scene& scene, const Stripe& stripe, int32_t y, Rect clip
 
 // ---- Finding
 
+// The piece that has the keys: a button, or the current item. In sight in both panes, it is that of the active one.
 std::pair<const Strip*, const Piece*> Viewer::current_piece() const {
   const Item* const button = focused_button();
   const auto has_keys = [&](const Strip& strip, const Piece& piece) {
     if (button) return piece.block == button->block && (strip.current || button_.band != &Layout::detail);
-    return strip.current && !piece.caption && scene_.column && piece.column() == scene_.column;
+    if (!strip.current || piece.caption) return false;
+    return scene_.column && piece.column() == scene_.column;
   };
   std::pair<const Strip*, const Piece*> found;
   for (const Strip& strip : scene_.strips) {
@@ -158,28 +169,38 @@ Found Viewer::target_at(Point point) const {
   const auto strip = std::ranges::find_if(scene_.strips, [&](const Strip& one) { return one.clip.contains(point); });
   if (strip == scene_.strips.end()) return {};
   const Stripe& stripe = strip->stripe;
-  Found found{
-      {}, scene_.layout, stripe.band, stripe.row, stripe.band == &scene_.layout->detail ? stripe.row : 0, strip->pane};
+  Found found;
+  found.layout = scene_.layout;
+  found.band = stripe.band;
+  found.band_row = stripe.row;
+  if (stripe.band == &scene_.layout->detail) found.row = stripe.row;
+  found.pane = strip->pane;
   found.band_area = strip->area;
+  // The last piece that lies there covers the others.
   for (const Piece& piece : stripe.pieces) {
     if (!piece.box.contains(point)) continue;
     static_cast<Role&>(found) = piece;
     found.box = piece.box;
-    const auto option = std::ranges::find_if(
-        piece.options, [&](const Option& one) { return one.bounds.inset(-2, 0).contains(point - piece.box.origin()); });
-    found.option = option == piece.options.end() ? -1 : int(option - piece.options.begin());
+    found.option = -1;
+    const Point within = point - piece.box.origin();
+    for (int index = 0; const Option& option : piece.options) {
+      if (found.option < 0 && option.bounds.inset(-2, 0).contains(within)) found.option = index;
+      ++index;
+    }
   }
   return found;
 }
 
 // ---- Painting
 
+// Shows which piece has the keys, each kind in the manner of the toolkit's controls.
 static void ring_focus(Canvas& canvas, const Piece& piece) {
   if (piece.block->kind == Kind::button) look::focus_ring(canvas, piece.box.inset(3));
   else if (!piece.cell && !piece.options.empty()) look::focus_ring(canvas, piece.box.inset(-1, 1));
   else canvas.ring(piece.box, look::accent, 2);
 }
 
+// The colour over a row that is selected or the current one.
 Color Viewer::tint_of(const Strip& strip) const {
   const Layout& layout = *scene_.layout;
   if (layout.form) return draw::transparent;  // its one row may be selected in a list that shares the rows
@@ -202,34 +223,38 @@ void Viewer::paint(Canvas& canvas) {
   std::pair<const Strip*, const Piece*> focused;
   if (has_focus() && (!scene_.locked || focused_button())) focused = current_piece();
   const Piece* const current = focused.second;
+  const bool is_editing = editor_ && !stale_;
   for (const Strip& strip : scene_.strips) {
     if (strip.clip.empty() || !canvas.shows(strip.clip)) continue;
     const Canvas::Clipped clipped(canvas, strip.clip);
     const bool has_current = &strip == focused.first;
     Manner manner{.tint = tint_of(strip)};
-    if (drag_.kind == Drag::button && drag_.target.band_row == strip.stripe.row && drag_.target.box.contains(drag_.to))
-      manner.pressed = drag_.target.block;
-    if (has_current && editor_ && !stale_) manner.edited = current;
+    const bool presses_here = drag_.kind == Drag::button && drag_.target.band_row == strip.stripe.row;
+    if (presses_here && drag_.target.box.contains(drag_.to)) manner.pressed = drag_.target.block;
+    if (has_current && is_editing) manner.edited = current;
     paint_stripe(canvas, layout, strip.stripe, strip.area, manner);
     if (has_current) ring_focus(canvas, *current);
     if (strip.current) paint_indicator(canvas, strip);
   }
-  if (current && current->cell && editor_ && !stale_ && editor_->bounds().height > current->box.height) {
-    canvas.fill(editor_->bounds(), ground_of_edited(layout, *current));  // over other rows
+  // An editor for several lines can be higher than its cell, and then covers other rows.
+  if (is_editing && current && current->cell && editor_->bounds().height > current->box.height) {
+    canvas.fill(editor_->bounds(), ground_of_edited(layout, *current));
     canvas.ring(editor_->bounds().inset(-1), look::accent, 2);
   }
   if (split_) canvas.fill(divider(), look::light);
 }
 
+// Marks the current row as the script has chosen. A hand or a picture stands once, at the start of the first line.
 void Viewer::paint_indicator(Canvas& canvas, const Strip& strip) const {
   const Rect area = strip.area;
   if (indicator_ == Indicator::rectangle) return canvas.ring(area, look::accent);
-  if (strip.pane && !pane_area(0).empty()) return;
+  const bool is_in_other_pane = strip.pane && !pane_area(0).empty();
+  if (is_in_other_pane) return;
   const Size size = indicator_ == Indicator::picture ? indicator_image_->size() : Size{4, 8};
   const int32_t line = std::min(area.height, draw::metrics(scene_.layout->font).height + line_room);
-  const Rect place =
-      mirrored({mirrored(area).x + indicator_offset_.x,
-                area.y + indicator_offset_.y + std::max(line - size.height, 0) / 2, size.width, size.height});
+  const int32_t x = mirrored(area).x + indicator_offset_.x;
+  const int32_t y = area.y + indicator_offset_.y + std::max(line - size.height, 0) / 2;
+  const Rect place = mirrored({x, y, size.width, size.height});
   if (indicator_ == Indicator::picture) canvas.image(*indicator_image_, place);
   if (indicator_ != Indicator::hand) return;
   const int32_t back = right_to_left() ? place.right() : place.x;
@@ -251,6 +276,7 @@ void Viewer::paint_over(Canvas& canvas) {
 
 // ---- For those who can't see all of it
 
+// The whole text of a cell that cuts it short.
 std::u16string Viewer::tip_at(Point point) const {
   for (const Strip& strip : scene_.strips) {
     for (const Piece& piece : strip.stripe.pieces) {

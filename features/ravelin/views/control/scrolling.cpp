@@ -9,10 +9,11 @@ namespace {
 
 using ui::Axis, ui::ScrollCode;
 
+// In pixels.
 constexpr int32_t divider_width = 4;
 constexpr int32_t step_across = 24;
 
-// Nothing but its scroll bar.
+// The scroll bar below one of two panes: a widget that has nothing else.
 class PaneBar final : public ui::Widget {
  public:
   explicit PaneBar(std::function<void(int32_t)> moved) : moved_(std::move(moved)) {
@@ -28,7 +29,7 @@ class PaneBar final : public ui::Widget {
 
 // ---- Panes
 
-// What was scrolled in the only pane is scrolled in the second one, and the other way round.
+// The second pane takes over how far the only one was scrolled, and the other way round.
 void Viewer::set_split(bool on) {
   if (on != split_) {
     const int32_t left = panes_[split_].left - split_at_;
@@ -64,8 +65,9 @@ Rect Viewer::pane_area(int pane) const {
 // The second pane begins where the first one ends, and so moves along with the divider.
 void Viewer::follow_divider() {
   const int32_t width = split_ ? pane_area(0).width : 0;
-  const int32_t before = std::exchange(split_at_, width);
+  const int32_t before = split_at_;
   if (width == before) return;
+  split_at_ = width;
   Pane& second = panes_[1];
   second.left = std::max(second.left + width - before, 0);
   if (!before) second.told = second.left;
@@ -73,6 +75,7 @@ void Viewer::follow_divider() {
 
 Rect Viewer::divider() const { return mirrored({pane_area(0).right(), 0, divider_width, client().height}); }
 
+// The room for the rows, between header and footer as they are for the row that is shown.
 Rect Viewer::body_of(Composer& composer) const {
   const Layout& layout = composer.layout();
   const int32_t rows = composer.flow().rows();
@@ -86,6 +89,7 @@ Rect Viewer::body_of(Composer& composer) const {
 
 // ---- Following the current item
 
+// Scrolls down and across as far as the current item needs to be seen, if something has asked for that.
 void Viewer::reveal_current(Composer& composer, Viewport& port) {
   const Layout& layout = composer.layout();
   const Reveal how = std::exchange(reveal_, Reveal::no);
@@ -97,17 +101,22 @@ void Viewer::reveal_current(Composer& composer, Viewport& port) {
       if (!column || piece.column() != column) continue;
       box = box.width ? box.united(piece.box) : piece.box;  // with its label
     }
-    top_ = port.revealing(top_, row, box.y - 6, box.bottom() + 6, how == Reveal::row);
+    constexpr int32_t around = 6;
+    top_ = port.revealing(top_, row, box.y - around, box.bottom() + around, how == Reveal::row);
   }
+
   const bool across = std::exchange(reveal_across_, false);
   if (!across || !box.width) return;
   const auto has_it = [&](int pane) {
     return box.x >= panes_[pane].left && box.right() <= panes_[pane].left + pane_area(pane).width;
   };
-  if (split_ && !has_it(active_pane_)) active_pane_ = !has_it(0);
+  if (split_ && !has_it(active_pane_)) active_pane_ = has_it(0) ? 0 : 1;
+  const int32_t most = box.x < 16 ? 0 : box.x;  // near the edge, all the way to it
   int32_t& left = panes_[active_pane_].left;
-  left = std::min(std::max(left, box.right() - pane_area(active_pane_).width), box.x < 16 ? 0 : box.x);
+  left = std::min(std::max(left, box.right() - pane_area(active_pane_).width), most);
 }
+
+// No pane scrolls beyond the width, and the second one not back into what the first one shows.
 
 void Viewer::limit_scrolling(int32_t width) {
   for (int pane = 0; pane < panes(); ++pane) {
@@ -118,6 +127,7 @@ void Viewer::limit_scrolling(int32_t width) {
 
 // ---- Bars
 
+// Tells the scroll bars of the new scene. Two panes have a bar each in place of the viewer's own.
 void Viewer::set_bars() {
   const int32_t width = scene_.width;
   const auto across = [&](int pane) {
@@ -131,7 +141,8 @@ void Viewer::set_bars() {
   for (int pane = 0; pane < 2 && !ended(); ++pane) {
     Ref<Widget>& bar = panes_[pane].bar;
     if (!split_) {
-      if (const Ref<Widget> old = std::exchange(bar, nullptr)) old->end();
+      const Ref<Widget> old = std::exchange(bar, nullptr);
+      if (old) old->end();
       continue;
     }
     if (!bar) {
@@ -145,17 +156,20 @@ void Viewer::set_bars() {
   }
 }
 
+// Raises the events for what has been scrolled since scripts last heard of it.
 void Viewer::tell_of_scrolling() {
   const Mark before = std::exchange(told_top_, top_);
-  if (top_ != before && before != Mark() && scene_.first_row) raise(kxm_zqnvscroll, {node_long(scene_.first_row)});
-  for (int pane = 0; pane < panes(); ++pane) {
-    Pane& one = panes_[pane];
-    if (one.told == one.left) continue;
-    one.told = one.left;
-    raise(kxm_zqnhscroll, {node_long(units_x(one.left)), node_integer(int16_t(pane + 1))});
+  const bool is_first_scene = before == Mark();
+  if (top_ != before && !is_first_scene && scene_.first_row) raise(kxm_zqnvscroll, {node_long(scene_.first_row)});
+  for (int number = 0; number < panes(); ++number) {
+    Pane& pane = panes_[number];
+    if (pane.told == pane.left) continue;
+    pane.told = pane.left;
+    raise(kxm_zqnhscroll, {node_long(units_x(pane.left)), node_integer(int16_t(number + 1))});
   }
 }
 
+// `position` is that of the bar, whose start is at the right for who reads from the right.
 void Viewer::scroll_across(int pane, int32_t position) {
   const ui::ScrollRange range = (panes_[pane].bar ? *panes_[pane].bar : *this).scroll(Axis::horizontal);
   panes_[pane].left = right_to_left() ? range.last() - position : position;
@@ -167,6 +181,7 @@ void Viewer::on_scroll(Axis axis, int32_t position) {
   if (axis == Axis::horizontal) scroll_across(0, position);
 }
 
+// The wheel turns a long text in its editor before it turns the rows. Sideways it scrolls the pane under the pointer.
 bool Viewer::on_wheel(Axis axis, const ui::Mouse& mouse) {
   refresh();
   const Message turn{.message = axis == Axis::vertical ? WM_MOUSEWHEEL : WM_MOUSEHWHEEL,
@@ -183,6 +198,7 @@ bool Viewer::on_wheel(Axis axis, const ui::Mouse& mouse) {
   return true;
 }
 
+// What a person asks of the vertical bar. Only a form's bar that counts rows moves the current row.
 void Viewer::scroll_down(ui::Scroller::Request request) {
   const StorePtr store = store_;
   if (scene_.by_rows || reveal_ != Reveal::no) refresh();
@@ -209,9 +225,9 @@ void Viewer::scroll_down(ui::Scroller::Request request) {
   make_stale();
 }
 
-// ---- The scroll functions. They move the current row, too.
+// ---- The scroll functions of scripts. They move the current row, too, and answer which one it is; -1 on failure.
 
-// The current row keeps its place in the window; where there is no more to scroll, it goes to the end.
+// The current row keeps its place in the window; where there is no more to scroll, it goes to the first or last row.
 int32_t Viewer::turn_page(int direction) {
   const StorePtr store = store_;
   refresh();

@@ -20,13 +20,15 @@
 namespace kx::ravelin {
 namespace {
 
+// The form in which scripts hear what the pointer is on, such as "detail[12]".
 std::u16string with_row(Text name, int32_t row) { return name.empty() ? u"" : format_text(u"%s[%d]", name, row); }
 
 }  // namespace
 
 std::u16string Found::name() const {
   if (!block) return {};
-  return block->name().empty() && field >= 0 ? format_text(u"#%d", field + 1) : std::u16string(block->name());
+  if (block->name().empty() && field >= 0) return format_text(u"#%d", field + 1);
+  return std::u16string(block->name());
 }
 
 Viewer::Viewer() {
@@ -35,7 +37,9 @@ Viewer::Viewer() {
 }
 
 void Viewer::on_end() {
-  editor_ = plain_edit_ = mask_edit_ = nullptr;
+  editor_ = nullptr;
+  plain_edit_ = nullptr;
+  mask_edit_ = nullptr;
   list_ = nullptr;
   edited_ = {};
   scene_ = {};
@@ -43,48 +47,70 @@ void Viewer::on_end() {
 
 // ---- Changes
 
+// However often this is called, the scene is composed once, when the message arrives.
 void Viewer::make_stale() {
   stale_ = true;
-  if (composing_ || ended() || std::exchange(posted_, true)) return;
+  if (composing_ || ended() || posted_) return;
+  posted_ = true;
   post(ask_refresh);
   invalidate(client());
 }
 
 void Viewer::changed(const Change& change) {
-  if (change.kind == Change::text && loading_) return;  // it comes from the editor, which covers the item
-  if (change.kind == Change::text && !store_->pending_text() && !TimerWork::goes_on()) edited_.before.reset();
-  if (change.kind == Change::inserted && change.row < top_.spot.row) top_.spot.row += change.count;
-  if (change.kind == Change::removed && change.row < top_.spot.row)
-    top_.spot.row = std::max(top_.spot.row - change.count, change.row);
-  if (change.kind == Change::rows && !store_->row_count()) {
-    top_ = {};
-    edited_ = {};
-  }
-  if (change.kind == Change::current) {
-    button_ = {};
-    reveal_ = Reveal::row;
-    reveal_across_ |= change.column != store_->current_column();
-    type_ahead();
+  switch (change.kind) {
+    case Change::text:
+      if (loading_) return;  // the text comes from the editor, which covers the item
+      // What a person has accepted can't be taken back any more; what a timer has accepted can.
+      if (!store_->pending_text() && !TimerWork::goes_on()) edited_.before.reset();
+      break;
+    // Rows that come or go above the window don't move what is seen.
+    case Change::inserted:
+      if (change.row < top_.spot.row) top_.spot.row += change.count;
+      break;
+    case Change::removed:
+      if (change.row < top_.spot.row) top_.spot.row = std::max(top_.spot.row - change.count, change.row);
+      break;
+    case Change::rows:
+      if (store_->row_count()) break;
+      top_ = {};
+      edited_ = {};
+      break;
+    case Change::current:
+      button_ = {};
+      reveal_ = Reveal::row;
+      if (change.column != store_->current_column()) reveal_across_ = true;
+      type_ahead();
+      break;
+    default: break;
   }
   make_stale();
 }
 
-// A person's work begins in a column that can be typed in.
 void Viewer::replaced(const StorePtr& store) {
   close_list();
-  if (const Ref<Widget> document = std::exchange(document_, nullptr)) document->end();
+  const Ref<Widget> document = std::exchange(document_, nullptr);
+  if (document) document->end();
   store_ = store;
-  top_ = told_top_ = {};
+  top_ = {};
+  told_top_ = {};
   edited_ = {};
   drag_ = {};
   button_ = {};
-  clicked_row_ = clicked_column_ = anchor_id_ = 0;
-  for (Pane& pane : panes_) pane.left = pane.told = 0;
+  clicked_row_ = 0;
+  clicked_column_ = 0;
+  anchor_id_ = 0;
+  for (Pane& pane : panes_) {
+    pane.left = 0;
+    pane.told = 0;
+  }
   split_at_ = 0;
   lookups_.clear();
   watch_lookups();
   make_stale();
-  if (!store || !store->current_column() || !store->definition().field(store->current_column() - 1).automatic) return;
+
+  // A person's work begins in a column that can be typed in.
+  const int current = store ? store->current_column() : 0;
+  if (!current || !store->definition().field(current - 1).automatic) return;
   for (int column = 1; const Field& field : store->definition().columns()) {
     if (!field.automatic && store->can_be_current(column)) return store->set_current(store->current_row(), column);
     ++column;
@@ -96,22 +122,27 @@ void Viewer::replaced(const StorePtr& store) {
 struct Viewer::LookupWatch final : Listener {
   LookupWatch(Viewer& viewer, const StorePtr& child) : viewer(viewer), child(child) {}
   void changed(const Change& change) override {
-    (change.kind == Change::current ? moved : other_rows) = true;
+    if (change.kind == Change::current) moved = true;
+    else other_rows = true;
     if (redraws) viewer.make_stale();
   }
 
   Viewer& viewer;
   const std::weak_ptr<Store> child;
   bool redraws = true;
-  bool other_rows = false, moved = false;  // since the list last followed
+  bool other_rows = false;  // since the list last followed
+  bool moved = false;       // the same for the current row
 };
 
+// Listens to the store behind each lookup. A modify can give a column another one.
 void Viewer::watch_lookups() {
   for (int column = 1; store_ && column <= store_->definition().column_count(); ++column) {
     const StorePtr child = store_->child(column);
     if (!child) continue;
-    if (std::shared_ptr<LookupWatch>& watch = lookups_[column]; !watch || watch->child.lock() != child)
-      child->listeners.push_back(watch = std::make_shared<LookupWatch>(*this, child));
+    std::shared_ptr<LookupWatch>& watch = lookups_[column];
+    if (watch && watch->child.lock() == child) continue;
+    watch = std::make_shared<LookupWatch>(*this, child);
+    child->listeners.push_back(watch);
   }
 }
 
@@ -126,6 +157,7 @@ bool Viewer::set_lookup_redraw(Store& child, bool on) {
   return child.fail(u"there is no window");
 }
 
+// Brings an open list up to date with the rows of its lookup.
 void Viewer::follow_with_list() {
   const auto found = store_ ? lookups_.find(store_->current_column()) : lookups_.end();
   if (found == lookups_.end() || !found->second->redraws) return;
@@ -141,14 +173,18 @@ void Viewer::follow_with_list() {
 
 // ---- Refreshing
 
-// A rich text has a widget of its own.
+// A rich text has a widget of its own, which the library for rich texts makes.
 void Viewer::show_document() {
   const StorePtr store = store_;
   const bool wanted = store && store->definition().root().choice<Processing>(u"processing") == Processing::document;
-  if (!wanted && document_) std::exchange(document_, nullptr)->end();
+  if (!wanted && document_) {
+    const Ref<Widget> old = std::exchange(document_, nullptr);
+    old->end();
+  }
   if (wanted && !document_) {
+    using Make = void (*)(Store&, Ref<Widget>&);
     void* const make = feature_symbol(store->session, u"libkxrtc100.so", "kx_richtext_view");
-    if (make) reinterpret_cast<void (*)(Store&, Ref<Widget>&)>(make)(*store, document_);
+    if (make) reinterpret_cast<Make>(make)(*store, document_);
     if (document_) {
       document_->begin(this);
       document_->set_visible(true);
@@ -157,15 +193,20 @@ void Viewer::show_document() {
   if (document_) document_->set_bounds(client());
 }
 
-// A scroll bar that comes or goes leaves another room. A formula that changes the store each time must not go on for
-// ever.
+// Composes the scene anew if something has changed, and lets bars, editor and list follow.
 void Viewer::refresh() {
   if (composing_ || ended() || !stale_) return;
   const Ref<Widget> keep = ref();
   {
     composing_ = true;
-    const std::shared_ptr<void> done(nullptr, [this](void*) { composing_ = stale_ = false; });
-    for (int round = 0; round < 3 && std::exchange(stale_, false) && !ended(); ++round) {
+    const std::shared_ptr<void> done(nullptr, [this](void*) {
+      composing_ = false;
+      stale_ = false;
+    });
+    // A scroll bar that comes or goes leaves another room, so the scene is composed once more. A formula that changes
+    // the store each time must not go on for ever.
+    for (int round = 0; round < 3 && stale_ && !ended(); ++round) {
+      stale_ = false;
       show_document();
       watch_lookups();
       compose();
@@ -190,7 +231,8 @@ void Viewer::restyled() {
 int32_t Viewer::raise(SystemEvent event, std::vector<OBDATA> arguments) {
   const Ref<CtlData> record = FN_GetWindowRecord(this);
   if (!record) return 0;
-  if (const StorePtr store = store_; store && record->live) return store->raise(event, std::move(arguments));
+  const StorePtr store = store_;
+  if (store && record->live) return store->raise(event, std::move(arguments));
   return record->trigger(event, std::move(arguments)).value_or(0);
 }
 
@@ -201,25 +243,30 @@ int32_t Viewer::raise_at(SystemEvent event, const Found& found, std::vector<OBDA
   OBDATA part;
   const bool named = store_ && record->has_script(event) && !found.name().empty();
   if (named) ob_insert_outside_ref(s, &part, make_part(*store_, found.name()));
-  arguments.insert(arguments.end() - (event == kxm_zqnbuttonclicked), node_long(found.row));
+  // The row comes last, but for the result of a clicked button.
+  const int behind_row = event == kxm_zqnbuttonclicked ? 1 : 0;
+  arguments.insert(arguments.end() - behind_row, node_long(found.row));
   arguments.push_back(node_object(named ? part.object : nullptr, ids::type::zqobject, s->typedef_group_id));
   const int32_t answer = raise(event, std::move(arguments));
   if (named) ob_clear_instance_ref(s, &part);
   return answer;
 }
 
+// The box has the first title that the application knows.
 void Viewer::complain(Text message) {
   if (!store_) return;
   ObThis* const s = store_->session;
   OB_OBJECT_BASE* const application = s->app_info ? s->app_info->applicationObject.object : nullptr;
   std::u16string title;
   for (const uint16_t field :
-       {ids::application::zqmessagetitle, ids::application::displayname, ids::application::appname})
-    if (application && title.empty()) title = ob_get_string_field(application, field);
+       {ids::application::zqmessagetitle, ids::application::displayname, ids::application::appname}) {
+    if (!application || !title.empty()) break;
+    title = ob_get_string_field(application, field);
+  }
   FN_MessageBox(s, title, message, box_ok | box_exclamation);
 }
 
-// ---- The focus. It lies with the editor, if there is one; to scripts both are the control.
+// ---- The focus. The editor has it, if there is an editor; to scripts both are the control.
 
 bool Viewer::has_focus() const {
   const Ref<Widget> focus = ui::desktop().focus();
@@ -228,15 +275,19 @@ bool Viewer::has_focus() const {
 
 void Viewer::focus_moved() {
   const Ref<Widget> keep = ref();
-  const bool within = has_focus(), news = std::exchange(had_focus_, within) != within;
+  const bool within = has_focus();
+  const bool news = within != had_focus_;
+  had_focus_ = within;
   if (!within) {
     close_list();
     type_ahead_.end();
     edited_.before.reset();
   }
   if (news) make_stale();
-  if (within) stale_ ? refresh() : follow_with_editor();
-  if (news && had_focus_ == within) raise(within ? kxm_zqnsetfocus : kxm_zqnkillfocus);
+  if (within && stale_) refresh();
+  else if (within) follow_with_editor();
+  const bool has_moved_on = had_focus_ != within;  // then somebody has told of that already
+  if (news && !has_moved_on) raise(within ? kxm_zqnsetfocus : kxm_zqnkillfocus);
 }
 
 // ---- For scripts
@@ -276,6 +327,7 @@ std::optional<View::GraphSpot> Viewer::graph_at_pointer(const Block& block) {
   return GraphSpot{pointer.x - found.box.x, pointer.y - found.box.y, found.box.width, found.box.height, first, last};
 }
 
+// What marks the current row: the picture of a control, or a number of Indicator.
 bool Viewer::set_indicator(const OBDATA& given, std::optional<int> x, std::optional<int> y) {
   if (given.is_object()) {
     const Ref<CtlData> record = FN_GetObjectWindowRecord(given.object);
@@ -299,20 +351,22 @@ bool Viewer::crosstab_dialog() {
 
 // The library of component controls runs the verb and stores what the object saves.
 bool Viewer::activate_ole(int32_t row, int column, int verb) {
+  using Activate = bool (*)(RavelinObject&, ObThis*, int32_t row, int column, int verb);
   const StorePtr store = store_;
-  void* const library = store ? load_own_library("libkxole_containers.so") : nullptr;
+  if (!store) return false;
+  void* const library = load_own_library("libkxole_containers.so");
   void* const activate = library ? dlsym(library, "kx_ole_activate_item") : nullptr;
-  if (!activate) return store && store->fail(u"OLE objects can't be activated");
-  return reinterpret_cast<bool (*)(RavelinObject&, ObThis*, int32_t, int, int)>(activate)(*store, store->session, row,
-                                                                                          column, verb);
+  if (!activate) return store->fail(u"OLE objects can't be activated");
+  return reinterpret_cast<Activate>(activate)(*store, store->session, row, column, verb);
 }
 
 // ---- Messages
 
+// The messages that need a store.
 int32_t Viewer::answer(const Message& m) {
   const StorePtr store = store_;
   switch (m.message) {
-    case ask_escape:
+    case ask_escape:  // gives up what was typed
       close_list();
       if (const std::optional<Kept> before = edited_.before) store->take_back(*before);
       else store->drop_text();
@@ -333,8 +387,9 @@ int32_t Viewer::answer(const Message& m) {
     case WM_CONTEXTMENU: {
       const Ref<ui::Edit> edit = editor();
       const Point at = from_screen({low_half(uint32_t(m.lparam)), high_half(uint32_t(m.lparam))});
-      return edit && has_focus() && (m.lparam == -1 || edit->bounds().contains(at)) ? edit->behave(m)
-                                                                                    : Window::on_other(m);
+      const bool by_key = m.lparam == -1;
+      if (edit && has_focus() && (by_key || edit->bounds().contains(at))) return edit->behave(m);
+      return Window::on_other(m);
     }
     case WM_CUT ... WM_UNDO:
       if (const Ref<ui::Edit> edit = editor()) return edit->behave(m);
@@ -351,10 +406,11 @@ int32_t Viewer::on_other(const Message& m) {
     return 0;
   }
   if (m.message == WM_CANCELMODE) close_list();
-  if (m.message == WM_CLOSE) {
+  if (m.message == WM_CLOSE) {  // of a control with a title bar: it is only hidden
     set_visible(false);
     return 0;
   }
+  // Without an lparam, the message comes from the viewer's own scroll bar.
   if ((m.message == WM_VSCROLL || m.message == WM_HSCROLL) && !m.lparam) {
     const ui::Scroller::Request request = ui::scroll_request(m);
     if (request.code == ui::ScrollCode::thumb_moved && !live_scroll_) return 0;

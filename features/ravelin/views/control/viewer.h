@@ -19,7 +19,7 @@ namespace kx::ravelin {
 
 using ui::Ref;
 
-// Its messages, which scripts can send too. Keys send those that have events.
+// The viewer's messages, which scripts can send too. Keys that have an event are turned into these messages.
 // clang-format off
 enum Request : uint32_t {
   ask_escape = 1302, ask_to_row = 1315, ask_next_row, ask_prior_row, ask_next_page, ask_prior_page, ask_any_rows,
@@ -32,21 +32,25 @@ enum Request : uint32_t {
 // A band in one pane. Its pieces lie in the client area.
 struct Strip {
   Stripe stripe;
-  Rect area, clip;
+  Rect area;
+  Rect clip;  // the part of the area that can be seen
   int pane = 0;
-  bool current = false, selected = false;
+  bool current = false;
+  bool selected = false;
 };
 
+// All that is visible, ready to be painted.
 struct Scene {
   LayoutPtr layout;  // null: there is nothing to show
   std::vector<Strip> strips;
-  Rect body;                            // between header and footer
-  int32_t width = 0;                    // of all that can be seen by scrolling across
-  int32_t first_row = 0, last_row = 0;  // that are seen
-  int column = 0;                       // the current one
-  bool locked = false;
+  Rect body;              // between header and footer
+  int32_t width = 0;      // of all that can be seen by scrolling across
+  int32_t first_row = 0;  // the first and the last row in sight
+  int32_t last_row = 0;
+  int column = 0;       // the current one
+  bool locked = false;  // the definition's `locked`: nobody can edit, and no item is the current one
   ui::ScrollRange down;
-  bool by_rows = false;  // that range counts the rows of a form
+  bool by_rows = false;  // `down` counts the rows of a form, not pixels
 };
 
 // What lies at a point.
@@ -55,8 +59,10 @@ struct Found : Role {
   const Band* band = nullptr;
   int32_t band_row = 0;
   int32_t row = 0;  // in the detail only
-  int pane = 0, option = -1;
-  Rect box, band_area;
+  int pane = 0;
+  int option = -1;  // which of the item's radio buttons, from 0
+  Rect box;
+  Rect band_area;
 
   std::u16string name() const;  // of the block
 };
@@ -73,7 +79,7 @@ class Viewer final : public ui::Window, public View {
   const StorePtr& store() const { return store_; }
   void refresh();
   Found at(Point);
-  // With a row and a zqobject behind the arguments.
+  // Raises an event that has a row and a zqobject behind its other arguments.
   int32_t raise_at(SystemEvent, const Found&, std::vector<OBDATA> arguments);
   int32_t raise(SystemEvent, std::vector<OBDATA> arguments = {});
 
@@ -116,19 +122,22 @@ class Viewer final : public ui::Window, public View {
   }
 
  private:
-  enum class Reveal : uint8_t { no, item, row };
+  enum class Reveal : uint8_t { no, item, row };  // what shall come into sight; `row`: with the headers of its groups
   enum class Indicator : uint8_t { none, rectangle, hand, picture };
+  // What the pointer drags while its button is held.
   struct Drag {
     enum Kind : uint8_t { none, rows, button, width, column, height, divider } kind = none;
     Found target;
-    Point from, to;
+    Point from;
+    Point to;
     bool moved() const { return std::abs(to.x - from.x) + std::abs(to.y - from.y) > 3; }
   };
   struct Pane {
-    int32_t left = 0, told = 0;  // how far it is scrolled, and what scripts last heard
-    Ref<Widget> bar;             // of its own, when there are two
+    int32_t left = 0;  // how far it is scrolled
+    int32_t told = 0;  // how far it was scrolled when scripts last heard of that
+    Ref<Widget> bar;   // of its own, when there are two panes
   };
-  // It outlasts a modify, which makes blocks and layout anew.
+  // Which button has the keys. A name is still right after a modify, which makes blocks and layout anew.
   struct ButtonPlace {
     Band Layout::*band = nullptr;  // null: the keys are the current item's
     std::u16string name;
@@ -182,6 +191,7 @@ class Viewer final : public ui::Window, public View {
 
   // editors.cpp
   Ref<ui::Edit> editor_for(const Item&);
+  const Item* item_to_edit() const;
   void follow_with_editor();
   void load_editor(const Item&);
   void fit_editor(const Item&, bool has_it);
@@ -238,19 +248,26 @@ class Viewer final : public ui::Window, public View {
   StorePtr store_;
   LayoutPtr layout_;
   Scene scene_;
-  bool stale_ = true, posted_ = false, composing_ = false;
+  bool stale_ = true;    // the scene no longer shows what is in the store
+  bool posted_ = false;  // the message that refreshes is on its way
+  bool composing_ = false;
   std::map<int, std::shared_ptr<LookupWatch>> lookups_;  // by column
   Ref<Widget> document_;                                 // in place of everything else
 
-  Mark top_, told_top_;
+  Mark top_;       // what is at the top of the window
+  Mark told_top_;  // what was there when scripts last heard of it
   Pane panes_[2];
   int active_pane_ = 0;
   int32_t split_at_ = 0;  // the first pane's width, for which the second one is scrolled
   Reveal reveal_ = Reveal::no;
   bool reveal_across_ = false;
-  bool split_ = false, across_bar_ = false, live_scroll_ = true;
+  bool split_ = false;
+  bool across_bar_ = false;
+  bool live_scroll_ = true;
 
-  Ref<ui::Edit> plain_edit_, mask_edit_, editor_;  // the last is one of them, or null
+  Ref<ui::Edit> plain_edit_;
+  Ref<ui::Edit> mask_edit_;
+  Ref<ui::Edit> editor_;  // which of these two the current item has; null: none
   struct {
     Ref<ui::Edit> by;
     int32_t id = 0;
@@ -259,15 +276,17 @@ class Viewer final : public ui::Window, public View {
     std::u16string text;
     std::optional<Kept> before;  // what the item held when somebody began to type, until a person accepts the text
   } edited_;                     // what the editor has
-  bool loading_ = false, had_focus_ = false;
+  bool loading_ = false;  // the editor and the store are being brought in line, so neither needs to tell the other
+  bool had_focus_ = false;
   Ref<ui::DropDown> list_;
   ui::TypeAhead type_ahead_;
   std::pair<int32_t, int> chosen_in_;  // for which item: the row's id, and the column
 
   ButtonPlace button_;
   Drag drag_;
-  int32_t clicked_row_ = 0, anchor_id_ = 0;
+  int32_t clicked_row_ = 0;
   int clicked_column_ = 0;
+  int32_t anchor_id_ = 0;  // the row from which Shift selects
   Indicator indicator_ = Indicator::none;
   draw::ImageRef indicator_image_;
   Point indicator_offset_;

@@ -4,6 +4,7 @@
 namespace kx::ravelin {
 namespace {
 
+// In pixels.
 constexpr int32_t step = 20;
 constexpr int32_t tall = 64;
 
@@ -17,6 +18,7 @@ Viewport::Viewport(Composer& composer, int32_t height, int32_t only_row)
 
 bool Viewport::is_tall(Spot spot) { return spot < end_ && composer_.height(spot) > std::min(tall, height_); }
 
+// Up or down from a mark through the heights of the bands, as far as there are any.
 Mark Viewport::moved(Mark at, int32_t pixels) {
   at.offset += pixels;
   while (at.offset < 0 && at.spot > first_) {
@@ -43,36 +45,50 @@ Mark Viewport::settled(Mark at) {
   const Spot spot = flow_.settled(at.spot);
   if (spot < first_ || (one_row_ && spot >= end_)) return first();
   const bool keeps_offset = spot == at.spot && is_tall(spot);
-  return std::min(keeps_offset ? moved({spot}, at.offset) : Mark{spot}, last_);
+  if (!keeps_offset) return std::min(Mark{spot}, last_);
+  return std::min(moved({spot}, at.offset), last_);
 }
 
 Mark Viewport::line(Mark from, int direction) {
-  const Mark near = moved(from, direction);
-  return std::min(snapped(is_tall(near.spot) ? moved(from, direction * step) : near, direction), last_);
+  Mark to = moved(from, direction);
+  if (is_tall(to.spot)) to = moved(from, direction * step);
+  return std::min(snapped(to, direction), last_);
 }
 
 // A row that was cut at the edge is seen whole afterwards.
 Mark Viewport::page(Mark from, int direction) {
   const Mark to = std::min(snapped(moved(from, direction * height_), -direction), last_);
-  return to == from ? line(from, direction) : to;
+  if (to == from) return line(from, direction);  // where there is no page to turn, there may still be a line
+  return to;
 }
 
 Mark Viewport::revealing(Mark now, int32_t row, int32_t top, int32_t bottom, bool context) {
   const Spot detail = flow_.detail_of(row);
+  // What shall be seen from where to where, the best first: with all bands of the row, with those above it, alone.
   const std::pair<Mark, Mark> wishes[] = {{{flow_.first_of(row)}, {flow_.first_of(row + 1)}},
                                           {{flow_.first_of(row)}, {flow_.next(detail)}},
                                           {{detail}, {flow_.next(detail)}}};
-  for (const auto& [from, to] : std::span(wishes).subspan(context ? 0 : 2))
-    if (const Mark least = ending_at(to); least <= from) return std::min(std::clamp(now, least, from), last_);
-  return std::min({std::max(now, ending_at({detail, bottom})), snapped({detail, std::max(top, 0)}, -1), last_});
+  for (const auto& [from, to] : std::span(wishes).subspan(context ? 0 : 2)) {
+    const Mark least = ending_at(to);
+    const bool fits = least <= from;
+    if (fits) return std::min(std::clamp(now, least, from), last_);
+  }
+  // The row is higher than the window, so only the wanted part of it can be shown.
+  const Mark least = ending_at({detail, bottom});
+  const Mark most = snapped({detail, std::max(top, 0)}, -1);
+  return std::min({std::max(now, least), most, last_});
 }
 
 // ---- The scroll bar
 
+// Within the last band, the bar goes on pixel by pixel, so that its end is the end of the rows.
 int32_t Viewport::position(Mark at) {
-  const int64_t usual = at.offset ? std::max(flow_.band(at.spot).height, 1) : 0;
-  const int64_t real = at.offset ? std::max(composer_.height(at.spot), 1) : 1;
-  const int64_t within = at.spot == last_.spot ? at.offset : at.offset * usual / real;
+  int64_t within = at.offset;
+  if (at.offset && at.spot != last_.spot) {
+    const int64_t usual = std::max(flow_.band(at.spot).height, 1);
+    const int64_t real = std::max(composer_.height(at.spot), 1);
+    within = at.offset * usual / real;
+  }
   return int32_t((flow_.distance(at.spot) - flow_.distance(first_) + within) / unit_);
 }
 

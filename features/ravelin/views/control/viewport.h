@@ -1,4 +1,5 @@
-// Which part of the flow a window shows, and how that changes. The work is always that of one window's height.
+// Which part of the flow a window shows, and how that changes. However many rows there are, only as many bands are
+// measured as fill the window.
 #pragma once
 #include "features/ravelin/views/layout/composer.h"
 
@@ -9,13 +10,14 @@ class Viewport {
   // With `only_row`, there is nothing but the bands of that row.
   Viewport(Composer&, int32_t height, int32_t only_row = 0);
 
-  // All of these are tops of the window.
+  // Each of these is what lies at the top of the window.
   Mark first() const { return {first_}; }
   Mark last() const { return last_; }
-  Mark settled(Mark);  // after rows or heights have changed
-  Mark line(Mark, int direction);
+  Mark settled(Mark);              // after rows or heights have changed
+  Mark line(Mark, int direction);  // 1 on, -1 back
   Mark page(Mark, int direction);
-  // The nearest one that shows these heights of the row's detail; with `context` also its group bands, if they fit.
+  // The nearest top from which these heights of the row's detail are seen; with `context` also the bands of its groups,
+  // if they fit.
   Mark revealing(Mark, int32_t row, int32_t top, int32_t bottom, bool context);
 
   Spot end() const { return end_; }
@@ -26,9 +28,9 @@ class Viewport {
 
  private:
   Mark moved(Mark, int32_t pixels);
-  Mark snapped(Mark, int direction);
+  Mark snapped(Mark, int direction);  // to the edge of a band, unless that is tall
   Mark ending_at(Mark bottom) { return snapped(moved(bottom, -height_), 1); }
-  bool is_tall(Spot);
+  bool is_tall(Spot);  // such a band scrolls in steps
 
   Composer& composer_;
   const Flow& flow_;

@@ -12,13 +12,15 @@
 namespace kx::ravelin {
 namespace {
 
+// The layout, made anew if the definition has changed since.
 const LayoutPtr& current_layout(Store& store, LayoutPtr& layout) {
   if (!layout || layout->definition != store.hold_definition())
     layout = std::make_shared<Layout>(store.session, store.hold_definition());
   return layout;
 }
 
-// False: nobody here knows how.
+// Draws an object that another application has made. False: the library that can do that is missing, or doesn't know
+// the object.
 bool draw_component(const db::Bytes& bytes, Canvas& canvas, Rect box) {
   using Draw = bool (*)(const db::Bytes&, Canvas&, Rect);
   static void* const library = load_own_library("libkxole_containers.so");
@@ -26,16 +28,18 @@ bool draw_component(const db::Bytes& bytes, Canvas& canvas, Rect box) {
   return draw && draw(bytes, canvas, box);
 }
 
-// Half a number is another number: it gets smaller, or isn't shown at all. Letters on a screen are whole pixels wide,
-// so a text doesn't shrink as evenly as its font.
+// Half a number is another number, so one that is too wide is written smaller, or isn't shown at all.
 void fit_number(Piece& piece) {
+  constexpr float least_part = .6F;
   const int32_t room = piece.inner().width;
   if (surely_fits(piece.text, piece.look.font, room)) return;
   const float whole = piece.look.font.height;
-  for (float part = 1; part >= .6F;) {
+  float part = 1;
+  while (part >= least_part) {
     piece.look.font.height = whole * part;
     const int32_t width = width_of(piece.text, piece.look.font);
     if (width <= room) return;
+    // Letters on a screen are whole pixels wide, so a text doesn't shrink as evenly as its font.
     part *= std::min(float(room - 1) / float(width), .97F);
   }
   piece.text = u"###";
@@ -44,17 +48,23 @@ void fit_number(Piece& piece) {
 
 // A total is mostly wider than the figures above it. It takes the room that the texts in front of it leave.
 void widen_total(Piece& total, std::span<const Piece> pieces) {
-  if (total.look.align != draw::Align::right || surely_fits(total.text, total.look.font, total.inner().width)) return;
-  int32_t free = 0;
+  if (total.look.align != draw::Align::right) return;
+  if (surely_fits(total.text, total.look.font, total.inner().width)) return;
+  int32_t free = 0;  // from here on
   for (const Piece& other : pieces) {
     const bool beside = other.box.y < total.box.bottom() && other.box.bottom() > total.box.y;
     if (!beside || other.box.x >= total.box.x) continue;
+    // Of a bare text only the letters take room, not the rest of its box.
     const bool only_text = !other.drawing && !other.image && other.options.empty() && other.block->kind != Kind::line;
     const bool bare = only_text && other.look.rim == Rim::none && !other.look.back.alpha;
+    const bool from_left = !other.lines && other.look.align == draw::Align::left;
     int32_t end = other.box.right();
-    if (bare && other.text.empty()) end = 0;
-    else if (bare && !other.lines && other.look.align == draw::Align::left)
-      end = std::min(end, other.box.x + width_of(other.text, other.look.font) + 2 * text_margin);
+    if (bare && other.text.empty()) {
+      end = 0;
+    } else if (bare && from_left) {
+      const int32_t text_width = width_of(other.text, other.look.font);
+      end = std::min(end, other.box.x + text_width + 2 * text_margin);
+    }
     free = std::max(free, end);
   }
   const int32_t wanted = width_of(total.text, total.look.font) + total.box.width - total.inner().width;
@@ -63,10 +73,11 @@ void widen_total(Piece& total, std::span<const Piece> pieces) {
   total.box.width += more;
 }
 
+// Breaks a text into lines. One that can't grow is cut short at the foot of its box.
 void wrap(Piece& piece, bool grows) {
   const int32_t room = std::max(piece.inner().width, 1);
   if (surely_fits(piece.text, piece.look.font, room)) return;
-  // As for paper also on the screen, so that lines break alike.
+  // The screen measures letters as paper does, so that lines break alike.
   draw::TextStyle style{
       .align = piece.look.align, .wrap_width = room, .right_to_left = piece.right_to_left, .for_paper = true};
   piece.lines = std::make_shared<draw::TextLayout>(piece.text, piece.look.font, style);
@@ -77,7 +88,7 @@ void wrap(Piece& piece, bool grows) {
   piece.lines = std::make_shared<draw::TextLayout>(piece.text, piece.look.font, style);
 }
 
-// A formula that takes its place from a column.
+// A formula that stands under a column and has its width.
 bool is_total(const Piece& piece) {
   if (piece.block->kind != Kind::formula || piece.cell) return false;
   return !piece.block->text(u"under").empty() && !piece.block->find(u"width");
@@ -87,12 +98,14 @@ bool is_total(const Piece& piece) {
 // Answers what the band gains.
 int32_t push_down(std::vector<Piece>& pieces) {
   std::map<int32_t, int32_t> bottoms;  // as they were, and the lowest that each has become
+  // How far something moves down that was at `y`: as far as the last bottom above it.
   const auto shift_at = [&](int32_t y) {
     int32_t shift = 0;
     int32_t lowest = INT32_MIN;
-    for (auto one = bottoms.begin(); one != bottoms.end() && one->first <= y; ++one) {
-      lowest = std::max(lowest, one->second);
-      shift = lowest - one->first;
+    for (const auto& [before, now] : bottoms) {
+      if (before > y) break;
+      lowest = std::max(lowest, now);
+      shift = lowest - before;
     }
     return shift;
   };
@@ -114,26 +127,31 @@ int32_t push_down(std::vector<Piece>& pieces) {
 }  // namespace
 
 Rect Piece::inner() const {
-  Rect all = box.inset(text_margin + (look.rim != Rim::none && look.rim != Rim::underlined), 0);
+  const bool has_side_rims = look.rim != Rim::none && look.rim != Rim::underlined;
+  Rect all = box.inset(text_margin + (has_side_rims ? 1 : 0), 0);
   if (arrow && right_to_left) all.cut_left(ui::look::arrow_width - 2);
   else if (arrow) all.cut_right(ui::look::arrow_width - 2);
   return all;
 }
 
-// A box for many lines is filled from the top, and so is a very tall one.
+// Where the first line begins. A single line stands in the middle of its box, and so do several that fit in. A box for
+// many lines is filled from the top, as is a very tall one.
 int32_t Piece::lines_top() const {
   const int32_t line = draw::metrics(look.font).height;
   const int32_t spare = first_height - line;
-  if (lines && !cell && box.height == first_height && editor != Editor::lines)
+  const bool for_lines = editor == Editor::lines;
+  const bool has_grown = box.height != first_height;
+  if (lines && !cell && !has_grown && !for_lines)
     return box.y + std::max((first_height - lines->size().height + 1) / 2, 0);
-  const bool tall = spare > (editor == Editor::lines || lines ? 1 : 4) * line;
-  return box.y + (tall ? 4 : (spare + 1) >> 1);
+  const int32_t most_spare = for_lines || lines ? line : 4 * line;
+  if (spare > most_spare) return box.y + 4;
+  return box.y + ((spare + 1) >> 1);
 }
 
 Value check_value(const Field& field, bool on) {
-  if (!field.choices.empty()) {
-    if (!on && field.choices.size() < 2) return {};  // only what stands for "on" is known
-    return Value(field.choices[!on].first);
+  if (!field.choices.empty()) {  // the first stands for "on", the second for "off"
+    if (on) return Value(field.choices[0].first);
+    return field.choices.size() < 2 ? Value() : Value(field.choices[1].first);
   }
   Value value;
   parse(on ? u"1" : u"0", field, value);
@@ -149,23 +167,26 @@ Composer::Composer(Store& store, LayoutPtr& layout, Medium medium, int32_t room)
       layout_(current_layout(store, layout)), flow_(store, *layout_, store.row_count()), medium_(medium), room_(room),
       right_to_left_(store.right_to_left()) {}
 
+// In pixels, the height that a script or a person has given this row.
 std::optional<int32_t> Composer::own_height(const Band& band, int32_t row) const {
-  const std::optional<int32_t> units = &band == &layout_->detail ? store_.height_of(row) : std::nullopt;
+  if (&band != &layout_->detail) return {};
+  const std::optional<int32_t> units = store_.height_of(row);
   if (!units) return {};
   return int32_t(std::lround(std::min(*units * layout_->definition->pixels_per_unit(), 1e6)));
 }
 
 int32_t Composer::height(const Band& band, int32_t row) {
   if (const auto own = own_height(band, row)) return *own;
-  return band.grows ? make(band, row, true).height : band.height;
+  if (!band.grows) return band.height;
+  return make(band, row, true).height;
 }
 
 bool Composer::is_number(const Item& item) const {
   return item.editor < Editor::check && is_numeric(layout_->definition->field(item.field).type);
 }
 
-// To the end of the layout, or of the first sheet where the page is divided. What begins at the left of a text may also
-// fill the window.
+// Widens a piece to the end of the layout, or of the first sheet where the page is divided. A text that begins at its
+// left may also fill the window.
 void Composer::stretch(Piece& piece) const {
   const bool leftward = piece.look.align == draw::Align::left && piece.block->kind != Kind::line;
   const bool divided = medium_ == Medium::paper && room_ < layout_->width && piece.box.x < room_;
@@ -173,6 +194,7 @@ void Composer::stretch(Piece& piece) const {
   piece.box.width = std::max(piece.box.width, right - piece.box.x);
 }
 
+// Composes a band. With `measuring`, only the height of the result is of use, so only what can grow is filled in.
 Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
   const Place place = calculator_.place(row);
   const Attributes get(calculator_, place);
@@ -190,7 +212,8 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
     if (hidden && !item.cell) continue;
     Piece& piece = stripe.pieces.emplace_back(Piece{item, item.bounds, item.look});
     if (item.stretches) stretch(piece);
-    if (own && item.cell && item.bounds.bottom() == placed.height) piece.box.height = std::max(*own - piece.box.y, 0);
+    const bool reaches_foot = item.cell && item.bounds.bottom() == placed.height;
+    if (own && reaches_foot) piece.box.height = std::max(*own - piece.box.y, 0);
     piece.first_height = piece.box.height;
     if (hidden) {
       piece.look = {};
@@ -198,32 +221,35 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
     }
     if (hidden || (measuring && !item.grows)) continue;
     if (item.computed && !item.caption) get.restyle(piece.look, *item.block);
-    const bool above_number = heading && item.field >= 0 && is_number(item);
-    piece.number = !item.caption && item.field >= 0 && is_number(item);
+    const bool of_number = item.field >= 0 && is_number(item);
+    piece.number = of_number && !item.caption;
     piece.right_to_left = right_to_left_;
-    if (right_to_left_ && !piece.number && !above_number)
-      piece.look.align = draw::Align(int(draw::Align::right) - int(piece.look.align));
+    // For who reads from the right, left and right change places; numbers and their headings stay.
+    const bool keeps_side = piece.number || (of_number && heading);
+    if (right_to_left_ && !keeps_side) piece.look.align = draw::Align(int(draw::Align::right) - int(piece.look.align));
     fill(piece, item, band, place);
     if (item.block->kind == Kind::graph && !measuring) add_drawing(piece, band, row);
     if (own) piece.box.height = piece.first_height;
     grown |= piece.box.height > piece.first_height;
   }
-  for (Piece& piece : stripe.pieces)
-    if (piece.number && is_total(piece)) {
-      if (whole) widen_total(piece, stripe.pieces);
-      fit_number(piece);
-    }
+  // Only now it is known how much room the texts in front of a total leave.
+  for (Piece& piece : stripe.pieces) {
+    if (!piece.number || !is_total(piece)) continue;
+    if (whole) widen_total(piece, stripe.pieces);
+    fit_number(piece);
+  }
   if (grown) stripe.height += push_down(stripe.pieces);
   return stripe;
 }
 
+// Gives a piece its text, picture or table, and the height that these need.
 void Composer::fill(Piece& piece, const Item& item, const Band& band, Place place) {
   const Block& block = *item.block;
   piece.image = item.image;
   if (item.caption && item.cell && medium_ == Medium::paper) piece.look.font.weight = 700;
-  if (item.caption) piece.text = item.computed ? calculator_.text(block, u"label", place) : item.text;
-  else if (item.field >= 0) fill_field(piece, item, place);
-  else piece.text = item.text;
+  if (item.caption && item.computed) piece.text = calculator_.text(block, u"label", place);
+  else if (item.caption || item.field < 0) piece.text = item.text;
+  else fill_field(piece, item, place);
 
   if (block.kind == Kind::crosstab) add_table(piece, band, place.row);
   if (piece.text.empty() || block.kind == Kind::button) return;
@@ -232,30 +258,38 @@ void Composer::fill(Piece& piece, const Item& item, const Band& band, Place plac
   const bool for_lines = item.editor == Editor::lines && !item.caption && (tall || !item.cell);
   if (piece.number && !is_total(piece)) fit_number(piece);
   else if (item.grows || has_lines || for_lines) wrap(piece, item.grows);
+
+  // The box grows with its lines, and keeps the margins around them.
   if (!item.grows || !piece.lines || piece.lines->lines().size() < 2) return;
   const int32_t around = std::min(piece.first_height - draw::metrics(piece.look.font).height, line_room + 3);
   piece.box.height = std::max(piece.box.height, piece.lines->size().height + std::max(around, 0));
 }
 
+// The value of a column or formula, as text, marks or drawing. On the screen one also sees whether it can be changed.
 void Composer::fill_field(Piece& piece, const Item& item, Place place) {
   const bool is_mark = item.editor == Editor::check || item.editor == Editor::radio;
   if (medium_ == Medium::screen && item.column()) {
     const bool current = place.row == store_.current_row() && item.column() == store_.current_column();
     const bool listed = item.editor == Editor::list || item.editor == Editor::lookup;
-    const bool asked = layout_->form || is_mark || (current && listed);
-    piece.inactive = asked && !store_.can_be_typed_in(place.row, item.column());
-    piece.arrow = listed && asked && !piece.inactive;
+    const bool shows_state = layout_->form || is_mark || (current && listed);
+    if (shows_state) {
+      piece.inactive = !store_.can_be_typed_in(place.row, item.column());
+      piece.arrow = listed && !piece.inactive;
+    }
   }
   if (is_mark) return add_options(piece, calculator_.field(item.field, place));
-  if (item.editor == Editor::ole)
-    if (const Value value = calculator_.field(item.field, place); const auto* bytes = std::get_if<db::Bytes>(&value))
+  if (item.editor == Editor::ole) {
+    const Value value = calculator_.field(item.field, place);
+    if (const auto* const bytes = std::get_if<db::Bytes>(&value))
       piece.drawing = [bytes = *bytes](Canvas& canvas, Rect box) {
         if (!draw_component(bytes, canvas, box.inset(2))) ui::look::placeholder(canvas, box.inset(2));
       };
+  }
   piece.text = calculator_.shown(item.field, place);
 }
 
-// Radio buttons stand below each other if there is the height for it.
+// Adds a check box or the radio buttons of a column, of which `value` says which are on. Radio buttons stand below each
+// other if there is the height for it.
 void Composer::add_options(Piece& piece, const Value& value) const {
   const Field& field = layout_->definition->field(piece.field);
   if (piece.editor == Editor::check) {
@@ -279,11 +313,13 @@ void Composer::add_options(Piece& piece, const Value& value) const {
     for (Option& option : piece.options) option.bounds = mirrored(option.bounds, piece.box.width);
 }
 
+// Graphs and tables lie on the ground of their piece or of the layout, and must be readable there.
 static Color ink_of_drawing(const Layout& layout, const Look& look) {
   return ui::look::readable(look.ink, look.back.alpha ? look.back : layout.ground);
 }
 
-// Graphs calculate while they are painted, so for the screen that is done now, and recorded.
+// Adds a graph. Graphs calculate while they are painted, which may run scripts; so for the screen it is painted now,
+// and recorded.
 void Composer::add_drawing(Piece& piece, const Band& band, int32_t row) {
   const auto draw = [&store = store_, layout = layout_, block = piece.block, font = piece.look.font,
                      ink = ink_of_drawing(*layout_, piece.look), rows = flow_.rows_of(band, row),
@@ -313,15 +349,16 @@ void Composer::add_table(Piece& piece, const Band& band, int32_t row) {
   if (store_.hold_definition() != layout_->definition) return;  // a global function has changed it
   const Block& block = *piece.block;
   const bool paper = medium_ == Medium::paper;
+  const bool has_width = block.find(u"width") || block.formula(u"width");
+  const bool has_height = block.find(u"height") || block.formula(u"height");
   int32_t most = paper ? std::max(room_ - piece.box.x, 1) : INT32_MAX;
-  if (block.find(u"width") || block.formula(u"width")) most = std::min(most, piece.box.width);
+  if (has_width) most = std::min(most, piece.box.width);
   const auto [first, last] = flow_.rows_of(band, row);
   const GraphElement element{store_, block, first, last, piece.look.font, ink_of_drawing(*layout_, piece.look), paper};
   const auto table =
       std::make_shared<const Crosstab>(element, model_of(element), std::min(piece.box.width, most), most);
   piece.box.width = table->size().width;
-  if (!block.find(u"height") && !block.formula(u"height"))
-    piece.box.height = std::max(piece.box.height, table->size().height);
+  if (!has_height) piece.box.height = std::max(piece.box.height, table->size().height);
   piece.table = table;
   piece.drawing = [table](Canvas& canvas, Rect box) { table->paint(canvas, box); };
 }

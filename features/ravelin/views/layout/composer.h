@@ -27,10 +27,11 @@ struct Piece : Role {
   std::vector<Option> options;
   draw::ImageRef image;
   std::function<void(Canvas&, Rect)> drawing;
-  std::shared_ptr<const Crosstab> table;  // then the drawing is its
-  bool number = false;                    // it is never cut short, and reads from the left in any language
-  bool arrow = false, inactive = false;   // on the screen: it has a list; nobody can type in it
-  bool right_to_left = false;             // its marks, and what it leaves at the edge
+  std::shared_ptr<const Crosstab> table;  // null unless the drawing is that of a cross table
+  bool number = false;                    // never cut short, and read from the left in any language
+  bool arrow = false;                     // on the screen: it has a list
+  bool inactive = false;                  // on the screen: nobody can type in it
+  bool right_to_left = false;             // where its marks stand, and on which side it is cut short
 
   Rect inner() const;  // where its text lies
   int32_t lines_top() const;
@@ -61,7 +62,7 @@ class Composer {
   int32_t height(Spot spot) { return height(flow_.band(spot), spot.row); }
 
  private:
-  const std::unique_ptr<ui::look::OnPaper> on_paper_;  // before all that takes colours
+  const std::unique_ptr<ui::look::OnPaper> on_paper_;  // the first member, since the others take their colours by it
   Stripe make(const Band&, int32_t row, bool measuring);
   std::optional<int32_t> own_height(const Band&, int32_t row) const;
   bool is_number(const Item&) const;  // of a column or formula
@@ -90,12 +91,14 @@ bool is_checked(const Field&, const Value&);
 
 // ---- Painting (painting.cpp)
 
+// What a painting shows besides the band itself.
 struct Manner {
   Medium medium = Medium::screen;
-  Color tint = draw::transparent;            // of a row that is current or selected
-  const Block* pressed = nullptr;            // a button
-  const Piece* edited = nullptr;             // an editor shows its text
-  int32_t from = INT32_MIN, to = INT32_MAX;  // on paper: lines outside belong to another page
+  Color tint = draw::transparent;  // of a row that is current or selected
+  const Block* pressed = nullptr;  // the button that is held down
+  const Piece* edited = nullptr;   // the piece whose text an editor shows
+  int32_t from = INT32_MIN;        // on paper: lines above or below belong to another page
+  int32_t to = INT32_MAX;
 };
 // `area` is where the band lies among its pieces, as wide as its ground shall be.
 void paint_stripe(Canvas&, const Layout&, const Stripe&, Rect area, const Manner&);

@@ -7,7 +7,8 @@ namespace {
 
 constexpr int32_t room_beside_table = 60;  // a cross table that fills the page would push its neighbours off
 
-// What must stay whole, but for cross tables.
+// What no page may cut: lines, pictures and drawings, from the lowest up. Cross tables say themselves where they can be
+// cut.
 std::vector<Rect> whole_parts(const Stripe& stripe) {
   std::vector<Rect> whole;
   for (const Piece& piece : stripe.pieces) {
@@ -28,36 +29,40 @@ std::vector<Rect> whole_parts(const Stripe& stripe) {
 
 int32_t cut_between_lines(const Stripe& stripe, int32_t from, int32_t limit, int32_t page) {
   const std::vector<Rect> whole = whole_parts(stripe);
-  for (int32_t before = limit + 1; limit < before && limit > from;) {
+  // The limit moves up to the top of whatever it would cut, until it cuts nothing.
+  int32_t before = limit + 1;
+  while (limit < before && limit > from) {
     before = limit;
-    for (const Rect one : whole)
-      if (one.y < limit && one.bottom() > limit) limit = one.y;
+    for (const Rect part : whole)
+      if (part.y < limit && part.bottom() > limit) limit = part.y;
     for (const Piece& piece : stripe.pieces) {
       const int32_t top = piece.box.y;
       if (!piece.table || limit <= top || limit >= piece.box.bottom()) continue;
-      const Crosstab::Stretch one = piece.table->whole_at(limit - top, from - top, page - room_beside_table);
-      if (one.to > limit - top) limit = top + one.from;
+      const Crosstab::Stretch part = piece.table->whole_at(limit - top, from - top, page - room_beside_table);
+      if (part.to > limit - top) limit = top + part.from;
     }
   }
-  const auto is_above = [&](Rect one) { return one.y >= from && one.bottom() <= limit; };
+
+  const auto fits = [&](Rect part) { return part.y >= from && part.bottom() <= limit; };
   const auto has_lines = [&](const Piece& piece) {
     return piece.table && piece.box.y < limit && piece.box.bottom() > from;
   };
-  const bool any = std::ranges::any_of(whole, is_above) || std::ranges::any_of(stripe.pieces, has_lines);
+  const bool any = std::ranges::any_of(whole, fits) || std::ranges::any_of(stripe.pieces, has_lines);
   return any ? limit : from;  // an empty strip is no beginning
 }
 
+// All that overlaps the first part in height, directly or by way of others.
 int32_t beginning_of(const Stripe& stripe, int32_t page) {
-  int32_t end = 0;
   std::vector<Rect> parts = whole_parts(stripe);
-  for (const Piece& piece : stripe.pieces)
-    if (piece.table) {
-      const Crosstab::Stretch first = piece.table->whole_at(0, 0, page - room_beside_table);
-      parts.push_back({0, piece.box.y, 0, first.to});
-    }
+  for (const Piece& piece : stripe.pieces) {
+    if (!piece.table) continue;
+    const Crosstab::Stretch first = piece.table->whole_at(0, 0, page - room_beside_table);
+    parts.push_back({0, piece.box.y, 0, first.to});
+  }
   std::ranges::sort(parts, {}, &Rect::y);
-  for (const Rect one : parts)
-    if (!end || one.y < end) end = std::max(end, one.bottom());
+  int32_t end = 0;
+  for (const Rect part : parts)
+    if (!end || part.y < end) end = std::max(end, part.bottom());
   return std::min(end ? end : stripe.height, stripe.height);
 }
 

@@ -13,9 +13,11 @@ bool Flow::begins(int level, int32_t row) const { return std::ranges::binary_sea
 const Band& Flow::band(Spot spot) const {
   if (spot.step < levels_) return layout_.group_headers[size_t(spot.step)];
   if (spot.step == levels_) return layout_.detail;
-  return spot.step < totals_step() ? layout_.group_footers[size_t(2 * levels_ - spot.step)] : layout_.totals;
+  if (spot.step >= totals_step()) return layout_.totals;
+  return layout_.group_footers[size_t(2 * levels_ - spot.step)];
 }
 
+// Whether the row has that band: headers only where a group begins, footers where one ends.
 bool Flow::exists(Spot spot) const {
   if (spot.step == levels_) return spot.row > 0;
   const Band& there = band(spot);
@@ -33,16 +35,22 @@ Spot Flow::settled(Spot spot) const {
 }
 
 Spot Flow::prior(Spot spot) const {
-  for (; spot.row >= 0; spot = {spot.row - 1, totals_step() + 1})
-    while (spot.row <= rows_ && --spot.step >= 0)
+  if (spot.row > rows_) spot = {rows_, totals_step() + 1};
+  for (; spot.row >= 0; spot = {spot.row - 1, totals_step() + 1}) {
+    while (spot.step > 0) {
+      --spot.step;
       if (exists(spot)) return spot;
+    }
+  }
   return first();
 }
 
 bool Flow::begins_page(Spot spot) const {
-  for (int level = 1; level <= levels_ && spot.step <= levels_; ++level)
-    if (layout_.definition->groups()[size_t(level - 1)]->on(u"ownpage") && begins(level, spot.row))
-      return spot == first_of(spot.row);
+  if (spot.step > levels_) return false;
+  for (int level = 1; level <= levels_; ++level) {
+    const bool has_own_page = layout_.definition->groups()[size_t(level - 1)]->on(u"ownpage");
+    if (has_own_page && begins(level, spot.row)) return spot == first_of(spot.row);
+  }
   return false;
 }
 
@@ -50,16 +58,20 @@ std::pair<int32_t, int32_t> Flow::rows_of(const Band& of, int32_t row) const {
   if (!of.level) return {1, rows_};
   const std::vector<int32_t>& starts = *starts_[size_t(of.level - 1)];
   const auto next = std::ranges::upper_bound(starts, row);
-  return {next == starts.begin() ? 1 : next[-1], next == starts.end() ? rows_ : *next - 1};
+  const int32_t first = next == starts.begin() ? 1 : next[-1];
+  const int32_t last = next == starts.end() ? rows_ : *next - 1;
+  return {first, last};
 }
 
 Spot Flow::spot_of(const Band& of, int32_t row) const {
   if (&of == &layout_.totals) return {rows_, totals_step()};
   if (!of.level) return detail_of(row);
   const auto [first_row, last_row] = rows_of(of, row);
-  return of.block->kind == Kind::header ? Spot{first_row, of.level - 1} : Spot{last_row, totals_step() - of.level};
+  if (of.block->kind == Kind::header) return {first_row, of.level - 1};
+  return {last_row, totals_step() - of.level};
 }
 
+// Counted rather than added up: so many details, and for each level so many headers and footers of groups.
 int64_t Flow::distance(Spot spot) const {
   if (spot.row > rows_) spot = {rows_, totals_step() + 1};
   int64_t sum = int64_t(std::max(spot.row - 1, 0)) * layout_.detail.height;
@@ -69,10 +81,12 @@ int64_t Flow::distance(Spot spot) const {
     const int64_t ended = std::max<int64_t>(std::ranges::upper_bound(starts, spot.row) - starts.begin() - 1, 0);
     sum += begun * layout_.group_headers[level].height + ended * layout_.group_footers[level].height;
   }
-  for (Spot before{spot.row}; before < spot; ++before.step) sum += exists(before) ? band(before).height : 0;
+  for (Spot before{spot.row}; before < spot; ++before.step)
+    if (exists(before)) sum += band(before).height;
   return sum;
 }
 
+// Searches for the last row that begins up to there, and then for its band.
 Mark Flow::at_distance(int64_t wanted) const {
   int32_t low = std::min(rows_, 1);
   int32_t high = rows_;

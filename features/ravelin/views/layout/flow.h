@@ -33,7 +33,7 @@ class Flow {
   Spot prior(Spot) const;  // not before the first
 
   const Band& band(Spot) const;
-  // No page shall part them: headers of groups and the first row, the last row and footers or totals.
+  // Whether no page shall part two bands: headers of groups and the first row, the last row and footers or totals.
   bool belong_together(Spot spot, Spot next) const {
     return next != end() && (spot.step < levels_ || next.step > levels_);
   }
@@ -41,7 +41,7 @@ class Flow {
   Spot spot_of(const Band&, int32_t row) const;                         // where that band stands for the row
   std::pair<int32_t, int32_t> rows_of(const Band&, int32_t row) const;  // of its group; else all
 
-  // From the start, as if no band grew.
+  // Heights from the start, as if no band grew.
   int64_t distance(Spot) const;
   Mark at_distance(int64_t) const;
 

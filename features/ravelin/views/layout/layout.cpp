@@ -12,18 +12,22 @@ Color color_of(double number) {
   return ui::look::script_color(int32_t(std::clamp<double>(number, INT32_MIN, INT32_MAX)));
 }
 
+// The value with that number, or the first one when there is none.
 template <class Enum>
 Enum among(double number, Enum last) {
-  return number >= 0 && number <= double(last) ? Enum(int(number)) : Enum();
+  const bool exists = number >= 0 && number <= double(last);
+  return exists ? Enum(int(number)) : Enum();
 }
 
 }  // namespace
 
 // ---- Attributes
 
+// Whether the definition has set the attribute, or a formula gives it a value for this row.
 bool Attributes::given(const Block& block, Text path) const {
+  if (block.find(path)) return true;
   const Expression* const formula = calculator_ ? block.formula(path) : nullptr;
-  return block.find(path) || (formula && !is_null((*calculator_)(*formula, place_)));
+  return formula && !is_null((*calculator_)(*formula, place_));
 }
 
 double Attributes::number(const Block& block, Text path) const {
@@ -65,7 +69,8 @@ Layout::Layout(ObThis* s, DefinitionPtr given)
   for (int level = 1; const Block* group : definition->groups()) {
     const std::u16string name = group->name().empty() ? format_text(u"group%d", level) : std::u16string(group->name());
     group_headers.push_back(band(group->child_or_empty(Kind::header), name + u".header", level));
-    group_footers.push_back(band(group->child_or_empty(Kind::footer), name + u".footer", level++));
+    group_footers.push_back(band(group->child_or_empty(Kind::footer), name + u".footer", level));
+    ++level;
   }
   if (!form) add_headings();
 }
@@ -77,15 +82,17 @@ Band Layout::band(const Block& block, std::u16string name, int level) {
   return made;
 }
 
-// A line of labels for each line of cells.
+// Gives the header a line of labels for each line of cells, below its own items.
 void Layout::add_headings() {
   const Attributes plain(*definition);
   const size_t first = header.items.size();
   int32_t top = 0;
-  for (size_t at = 0; at < detail.items.size();) {
+  size_t at = 0;
+  while (at < detail.items.size()) {
+    const int line = detail.items[at].line;
     const size_t start = header.items.size();
-    int32_t lines = 0;
-    for (const int line = detail.items[at].line; at < detail.items.size() && detail.items[at].line == line; ++at) {
+    int32_t lines = 0;  // of text, in the highest label
+    for (; at < detail.items.size() && detail.items[at].line == line; ++at) {
       const Item& cell = detail.items[at];
       if (!cell.cell) continue;
       Item heading{{cell.block, cell.field, Editor::text, true, true}, {cell.bounds.x, top, cell.bounds.width}};
@@ -99,6 +106,7 @@ void Layout::add_headings() {
     for (Item& heading : std::span(header.items).subspan(start)) heading.bounds.height = height;
     top += height;
   }
+  // A height of the definition's own also holds the labels; with 0 there are none.
   if (!header.block->find(u"height")) header.height += top;
   if (!header.height) return header.items.resize(first);
   headings = std::min(top, header.height);
@@ -107,24 +115,26 @@ void Layout::add_headings() {
 
 std::vector<const Band*> Layout::bands() const {
   std::vector<const Band*> all{&detail, &header, &footer, &totals};
-  for (const auto* some : {&group_headers, &group_footers})
-    for (const Band& one : *some) all.push_back(&one);
+  for (const Band& band : group_headers) all.push_back(&band);
+  for (const Band& band : group_footers) all.push_back(&band);
   return all;
 }
 
 const Band* Layout::band_of(const Block& block) const {
   if (block.kind == Kind::column) return &detail;
-  for (const Band* one : bands()) {
-    const auto is_wanted = [&](const Block& child) { return &child == &block; };
-    if (one->block == &block || std::ranges::any_of(one->block->children, is_wanted)) return one;
+  const auto is_wanted = [&](const Block& child) { return &child == &block; };
+  for (const Band* band : bands()) {
+    if (band->block == &block) return band;
+    if (std::ranges::any_of(band->block->children, is_wanted)) return band;
   }
   return nullptr;
 }
 
 const Item* Layout::item_of(const Block& block) const {
-  if (const Band* const around = band_of(block))
-    for (const Item& item : around->items)
-      if (item.block == &block && !item.caption) return &item;
+  const Band* const around = band_of(block);
+  if (!around) return nullptr;
+  for (const Item& item : around->items)
+    if (item.block == &block && !item.caption) return &item;
   return nullptr;
 }
 

@@ -15,6 +15,7 @@ namespace look = ui::look;
 // A `border` that is given, also none, stands in place of the line above a sum.
 bool has_rule(const Piece& piece) { return piece.sum && !piece.block->find(u"border"); }
 
+// Paints one band: its ground, then cells and texts, and on paper the rules between the rows.
 class Painter {
  public:
   Painter(Canvas& canvas, const Layout& layout, const Stripe& stripe, Rect area, const Manner& manner)
@@ -49,9 +50,10 @@ void Painter::paint() {
   const auto shows = [&](const Piece& piece) { return paper_ || seen.intersects(piece.box); };
   for (const Piece& piece : stripe_.pieces)
     if (piece.cell && shows(piece)) paint_back(piece);
+  // The tint of a row lies over its cells, but not where somebody types.
   if (manner_.tint.alpha) canvas_.fill(area_, manner_.tint);
-  if (const Piece* const edited = manner_.edited; edited && edited->cell)
-    canvas_.fill(edited->box, ground_of_edited(layout_, *edited));
+  const Piece* const edited = manner_.edited;
+  if (edited && edited->cell) canvas_.fill(edited->box, ground_of_edited(layout_, *edited));
   for (const Piece& piece : stripe_.pieces) {
     if (!shows(piece)) continue;
     if (!piece.cell) paint_back(piece);
@@ -76,11 +78,14 @@ void Painter::paint_ground() {
   }
 }
 
+// The ground of a piece and, on the screen, the lines between cells.
 void Painter::paint_back(const Piece& piece) {
-  const bool field = piece.look.rim == Rim::lowered;
-  if (piece.look.back.alpha)
-    canvas_.fill(field ? piece.box.inset(1) : piece.box,
-                 look::field_back(look::when(field && piece.inactive, look::disabled), piece.look.back));
+  if (piece.look.back.alpha) {
+    const bool is_field = piece.look.rim == Rim::lowered;
+    const Rect ground = is_field ? piece.box.inset(1) : piece.box;
+    const unsigned state = look::when(is_field && piece.inactive, look::disabled);
+    canvas_.fill(ground, look::field_back(state, piece.look.back));
+  }
   if (paper_) return;
   if (has_rule(piece) && stripe_.band != &layout_.footer) canvas_.fill(Rect(piece.box).cut_top(1), look::shadow);
   if (!piece.cell) return;
@@ -100,6 +105,7 @@ void Painter::paint_rim(const Piece& piece) {
                look::when(piece.inactive && layout_.form, look::disabled));
 }
 
+// What lies behind the text of a piece.
 Color Painter::ground_of(const Piece& piece) const {
   if (piece.block->kind == Kind::button) return look::face;
   if (piece.look.back.alpha) return piece.look.back;
@@ -109,8 +115,10 @@ Color Painter::ground_of(const Piece& piece) const {
 
 Color Painter::ink_of(const Piece& piece) const {
   if (paper_) return piece.look.ink;
+  const bool is_heading = piece.caption && piece.cell;
   Color ink = piece.look.ink;
-  if (ink == Color()) ink = piece.caption && piece.cell ? draw::mix(look::ink, look::frame, .5) : look::ink;
+  if (ink == Color() && is_heading) ink = draw::mix(look::ink, look::frame, .5);
+  else if (ink == Color()) ink = look::ink;
   return look::readable(ink, ground_of(piece));
 }
 
@@ -140,14 +148,15 @@ void Painter::paint_content(const Piece& piece) {
   if (!piece.text.empty() && &piece != manner_.edited) paint_text(piece);
 }
 
-// A line that belongs to another page is left out, not just clipped: readers of the file would find it twice.
+// A line that belongs to another page is left out, not just clipped: who searches the file would find it twice.
 void Painter::paint_text(const Piece& piece) {
   const Rect inner = piece.inner();
   const Font& font = piece.look.font;
   const draw::FontMetrics measures = draw::metrics(font);
   int32_t top = piece.lines_top();
   if (piece.lines) {
-    top += measures.ascent - piece.lines->lines()[0].baseline;  // level with the cells beside it, whatever its letters
+    // Letters of another script can be higher; the text still stands level with the cells beside it.
+    top += measures.ascent - piece.lines->lines()[0].baseline;
     const Canvas::Clipped clipped(canvas_, piece.box.inset(1));
     const Rect seen = canvas_.clip();
     for (size_t index = 0; const draw::TextLine& line : piece.lines->lines()) {
@@ -162,7 +171,8 @@ void Painter::paint_text(const Piece& piece) {
   const bool mnemonic = piece.caption && !piece.cell;
   const Rect line = Rect{inner.x, top, inner.width, measures.height}.intersection(piece.box);
   if (!on_this_page(line.y + line.height / 2)) return;
-  canvas_.label(mnemonic && paper_ ? ui::without_mnemonic(piece.text) : piece.text, line, font, ink_of(piece),
+  const std::u16string text = mnemonic && paper_ ? ui::without_mnemonic(piece.text) : piece.text;
+  canvas_.label(text, line, font, ink_of(piece),
                 {.align = piece.look.align,
                  .mnemonic = mnemonic && !paper_,
                  .ellipsis = true,
@@ -170,6 +180,7 @@ void Painter::paint_text(const Piece& piece) {
                  .for_paper = paper_});
 }
 
+// The marks of a column with their labels.
 void Painter::paint_options(const Piece& piece) {
   if (piece.options.empty()) return;
   const Canvas::Within within(canvas_, piece.box);
@@ -197,6 +208,7 @@ void Painter::paint_options(const Piece& piece) {
 
 // ---- Paper
 
+// A line above `y`. Its thickness is a part of a pixel, which only paper can show.
 void Painter::rule(int32_t left, int32_t right, double y, double thickness, Color color) {
   cairo_t* const cairo = canvas_.cairo();
   cairo_set_source_rgb(cairo, color.red / 255., color.green / 255., color.blue / 255.);
@@ -210,9 +222,10 @@ void Painter::paint_rules_on_paper() {
     if (piece.cell) cells = cells.united(piece.box);
     if (has_rule(piece)) rule(piece.box.x, piece.box.right(), piece.box.y, .8, look::ink);
   }
+  if (cells.empty()) return;
   const bool headings = stripe_.band == &layout_.header;
-  if (!cells.empty())
-    rule(cells.x, cells.right(), cells.bottom(), headings ? 1.2 : .5, headings ? look::ink : look::outline);
+  if (headings) rule(cells.x, cells.right(), cells.bottom(), 1.2, look::ink);
+  else rule(cells.x, cells.right(), cells.bottom(), .5, look::outline);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 namespace kx::ravelin {
 namespace {
 
+// In pixels.
 constexpr int32_t form_margin = 12;
 constexpr int32_t button_margin = 6;
 constexpr int32_t graph_margin = 16;
@@ -23,6 +24,7 @@ bool is_text(const Item& item) {
   return kind == Kind::column || kind == Kind::formula || kind == Kind::label;
 }
 
+// Places the items of one band. Those of the line that is being filled begin at `line_start_`.
 class Placer {
  public:
   Placer(const Layout& layout, const Band& band, const Attributes& get)
@@ -46,7 +48,7 @@ class Placer {
   void add_caption(const Item&, bool first);
   void level(std::span<Item> line);
   void end_line();
-  // Neither the height nor the place was asked for.
+  // Whether the line decides height and place of the item, since the definition gives neither.
   bool follows_line(const Item& item) const {
     return !get_.given(*item.block, u"height") && !get_.given(*item.block, u"y");
   }
@@ -61,14 +63,14 @@ class Placer {
   const bool detail_;
   int32_t margin_ = 0;
   int32_t captions_ = 0;  // the width of a form's labels
-  int32_t x_ = 0;
+  int32_t x_ = 0;         // where the next item goes
   int32_t y_ = 0;
-  int32_t bottom_ = 0;
+  int32_t bottom_ = 0;  // of all that has been placed
   size_t line_start_ = 0;
   int line_ = 0;
 };
 
-// What a formula hides in some rows keeps its place.
+// The columns and elements of the band. What a formula hides in some rows keeps its place.
 std::vector<const Block*> Placer::blocks() const {
   std::vector<const Block*> all;
   if (detail_)
@@ -78,6 +80,7 @@ std::vector<const Block*> Placer::blocks() const {
   return all;
 }
 
+// In a form, columns have their labels in front; in a grid they are headings.
 bool Placer::has_caption(const Block& block) const {
   if (!layout_.form || !detail_) return false;
   const bool labelled = block.kind == Kind::column || (block.kind == Kind::formula && get_.given(block, u"label"));
@@ -97,6 +100,7 @@ bool Placer::begins_line(const Block& block) const {
 
 // ---- One item
 
+// An item with its size, but without a place.
 Item Placer::make(const Block& block) const {
   Item item{{&block}};
   const std::vector<Field>& fields = definition_.fields();
@@ -119,6 +123,7 @@ Item Placer::make(const Block& block) const {
   return item;
 }
 
+// The usual look for the kind of item, then what the definition has set.
 void Placer::set_look(Item& item) const {
   const Block& block = *item.block;
   item.look.font = layout_.font;
@@ -129,11 +134,13 @@ void Placer::set_look(Item& item) const {
   const bool is_mark = item.editor == Editor::check || item.editor == Editor::radio;
   if (layout_.form && block.kind == Kind::column && !is_mark) {
     item.look.rim = Rim::lowered;
-    if (plain_.number(block, u"border") != 0 || !block.find(u"border")) item.look.back = ui::look::window;
+    const bool has_no_border = block.find(u"border") && plain_.number(block, u"border") == 0;
+    if (!has_no_border) item.look.back = ui::look::window;
   }
   plain_.restyle(item.look, block);
 }
 
+// The size of an item for which the definition gives none.
 Size Placer::natural_size(const Item& item) const {
   const Font& font = item.look.font;
   const int32_t line = draw::metrics(font).height;
@@ -169,11 +176,12 @@ const Item* Placer::column_above(const Block& block) const {
   const std::u16string under = block.kind == Kind::column ? u"" : get_.text(block, u"under");
   const Block* const above = under.empty() ? nullptr : definition_.named(under);
   const std::vector<Item>& columns = detail_ ? band_.items : layout_.detail.items;
-  const auto column =
-      std::ranges::find_if(columns, [&](const Item& one) { return one.block == above && !one.caption; });
-  return column == columns.end() ? nullptr : &*column;
+  for (const Item& column : columns)
+    if (column.block == above && !column.caption) return &column;
+  return nullptr;
 }
 
+// Sets an item at the place that it asks for, else under its column, else behind the one before.
 void Placer::place(Item item) {
   const Block& block = *item.block;
   const bool spaced = stands_apart(block) && !layout_.form;
@@ -186,8 +194,10 @@ void Placer::place(Item item) {
     item.bounds.x = get_.pixels(block, u"x");
   } else if (column) {
     place_under(item, *column);
-  } else if (captioned || (first && layout_.form && block.kind == Kind::column)) {
-    item.bounds.x = x_ + (first ? captions_ : width_of(caption_of(block), layout_.font) + 20);
+  } else if (first && layout_.form && (captioned || block.kind == Kind::column)) {
+    item.bounds.x = x_ + captions_;  // the first fields of all lines stand below each other
+  } else if (captioned) {
+    item.bounds.x = x_ + width_of(caption_of(block), layout_.font) + 20;
   } else {
     item.bounds.x = x_ + (spaced ? button_margin : 0);
   }
@@ -201,7 +211,8 @@ void Placer::place(Item item) {
   band_.items.push_back(std::move(item));
 }
 
-// A formula in front that reaches too far gives way, if its width wasn't asked for. Else this one takes the next line.
+// Sets an item below a column, as wide as that. A formula in front that reaches too far gives way, if its width wasn't
+// asked for. Else the item takes the next line.
 void Placer::place_under(Item& item, const Item& column) {
   item.bounds.x = column.bounds.x;
   if (!get_.given(*item.block, u"width")) item.bounds.width = column.bounds.width;
@@ -214,6 +225,7 @@ void Placer::place_under(Item& item, const Item& column) {
   }
 }
 
+// `first`: of the line.
 void Placer::add_caption(const Item& field, bool first) {
   Item caption{{field.block, field.field, Editor::text, true}};
   caption.text = caption_of(*field.block);
@@ -233,7 +245,8 @@ int32_t base_line_of(const Item& item) {
   return item.bounds.y + ((item.bounds.height - lines * font.height + 1) >> 1) + font.ascent;
 }
 
-// Texts of different sizes stand on one line, too. Cells are as high as their band and stay as they are.
+// Moves texts down to the lowest base line, so that different sizes stand on one line. Cells are as high as their band
+// and stay as they are.
 void Placer::level(std::span<Item> line) {
   const auto moves = [&](const Item& item) { return is_text(item) && !item.cell && follows_line(item); };
   int32_t lowest = 0;
@@ -252,9 +265,10 @@ void Placer::end_line() {
   if (line.empty()) return;
   int32_t height = 0;
   for (const Item& item : line) {
-    const bool is_button = !layout_.form && stands_apart(*item.block) && item.bounds.y == y_ + 3;
+    constexpr int32_t gap = 3;  // above and below a button or picture that place() has set into the line
+    const bool is_spaced = !layout_.form && stands_apart(*item.block) && item.bounds.y == y_ + gap;
     if (item.cell) height = std::max(height, item.bounds.height);
-    else if (is_button) height = std::max(height, item.bounds.height + 6);
+    else if (is_spaced) height = std::max(height, item.bounds.height + 2 * gap);
   }
   for (Item& item : line)
     if (is_text(item) && follows_line(item)) item.bounds.height = std::max(item.bounds.height, height);
@@ -270,13 +284,15 @@ void Placer::end_line() {
 Band Placer::run() {
   const std::vector<const Block*> all = blocks();
   const Kind kind = band_.block->kind;
+  // The longest label in front of a line makes room for all of them.
   bool first = true;
   for (const Block* block : all) {
     const bool in_front = first || begins_line(*block);
     first = false;
     if (in_front && has_caption(*block))
       captions_ = std::max(captions_, width_of(caption_of(*block), layout_.font) + 2 * text_margin + 8);
-    band_.reflows |= has_formula(*block, {u"x", u"y", u"width", u"height", u"under", u"newline", u"sameline", u"grow"});
+    if (has_formula(*block, {u"x", u"y", u"width", u"height", u"under", u"newline", u"sameline", u"grow"}))
+      band_.reflows = true;
   }
   if (layout_.form) {
     margin_ = detail_ ? form_margin - text_margin : form_margin;
@@ -295,7 +311,8 @@ Band Placer::run() {
 bool Placer::flows_on(const Item& item) const {
   const Block& block = *item.block;
   if (item.cell || item.caption) return false;
-  if (get_.given(block, u"width") || !block.text(u"under").empty()) return false;
+  const bool has_width = get_.given(block, u"width") || !block.text(u"under").empty();
+  if (has_width) return false;
   if (block.kind == Kind::line) return !item.bounds.width;
   if (block.kind == Kind::column || !is_text(item)) return false;
   const bool bare = item.look.rim == Rim::none && !item.look.back.alpha;
@@ -303,6 +320,7 @@ bool Placer::flows_on(const Item& item) const {
   return bare && to_the_right;
 }
 
+// Once all items are placed: the height of the band, and the widths of what goes on to the next item.
 void Placer::finish() {
   const Kind kind = band_.block->kind;
   int32_t below = kind == Kind::header && !band_.level ? 6 : 0;
@@ -312,26 +330,27 @@ void Placer::finish() {
   band_.grows = band_.reflows;
   for (size_t i = 0; i < band_.items.size(); ++i) {
     Item& item = band_.items[i];
-    band_.grows |= item.grows;
+    if (item.grows) band_.grows = true;
     if (item.cell && line_ == 1 && follows_line(item)) item.bounds.height = std::max(band_.height, 1);
     if (!flows_on(item)) continue;
-    item.stretches = i + 1 == band_.items.size() || band_.items[i + 1].line != item.line;
-    if (!item.stretches) item.bounds.width = std::max(item.bounds.width, band_.items[i + 1].bounds.x - item.bounds.x);
+    const Item* const next = i + 1 < band_.items.size() ? &band_.items[i + 1] : nullptr;
+    item.stretches = !next || next->line != item.line;
+    if (!item.stretches) item.bounds.width = std::max(item.bounds.width, next->bounds.x - item.bounds.x);
   }
 }
 
 }  // namespace
 
-// The labels of a grid stay at the header's foot.
 Band Layout::placed(const Band& band, const Attributes& get) const {
   Band made = Placer(*this, band, get).run();
   if (&band != &header) return made;
+  // The labels of a grid aren't placed anew, but stay at the header's foot.
   if (!band.block->find(u"height")) made.height += headings;
-  for (const Item& item : band.items)
-    if (item.caption) {
-      made.items.push_back(item);
-      made.items.back().bounds.y += made.height - band.height;
-    }
+  for (const Item& item : band.items) {
+    if (!item.caption) continue;
+    made.items.push_back(item);
+    made.items.back().bounds.y += made.height - band.height;
+  }
   return made;
 }
 

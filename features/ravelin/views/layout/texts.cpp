@@ -3,12 +3,15 @@
 
 namespace kx::ravelin {
 
-// Screen and paper differ by fractions.
+// The width of the longest line. One layout serves screen and paper, which differ by fractions, so the wider counts.
 int32_t width_of(Text text, const Font& font) {
   int32_t widest = 0;
-  for (size_t at = 0; at < text.size();) {
+  size_t at = 0;
+  while (at < text.size()) {
     const Text line = text.substr(at, text.find(u'\n', at) - at);
-    widest = std::max({widest, draw::measure(line, font).width, draw::measure(line, font, {.for_paper = true}).width});
+    const int32_t on_screen = draw::measure(line, font).width;
+    const int32_t on_paper = draw::measure(line, font, {.for_paper = true}).width;
+    widest = std::max({widest, on_screen, on_paper});
     at += line.size() + 1;
   }
   return widest;
@@ -16,7 +19,7 @@ int32_t width_of(Text text, const Font& font) {
 
 // Letters measured one by one are rounded up, which leaves more room than kerning ever takes.
 bool surely_fits(Text text, const Font& font, int32_t width) {
-  constexpr char16_t latin = 0x180;
+  constexpr char16_t latin = 0x180;  // letters from here on aren't known
   struct Known {
     Font font;
     std::array<int16_t, latin> widths{};
@@ -31,7 +34,8 @@ bool surely_fits(Text text, const Font& font, int32_t width) {
     if (c < u' ' || c >= latin) return false;
     int16_t& letter = known->widths[c];
     if (!letter) letter = int16_t(std::max(width_of({&c, 1}, font), 1));
-    if ((width -= letter) < 0) return false;
+    width -= letter;
+    if (width < 0) return false;
   }
   return true;
 }

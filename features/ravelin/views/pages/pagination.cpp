@@ -1,4 +1,5 @@
-// Where pages break.
+// Where pages break. Bands are set on a page as long as they fit; those that belong together go on to the next page
+// together, and only what no page can hold is cut.
 #include <cmath>
 
 #include "features/ravelin/views/pages/report.h"
@@ -6,10 +7,11 @@
 namespace kx::ravelin {
 namespace {
 
+// In pixels.
 constexpr int32_t least_body = 40;  // even if margins, header and footer leave less
 constexpr int32_t footer_gap = 8;
 
-// Bands that belong together, from a mark on.
+// Bands that no page shall part, from a mark on.
 struct Unit {
   Unit(Composer& composer, Mark from) : offset(from.offset) {
     const Flow& flow = composer.flow();
@@ -33,29 +35,35 @@ struct Unit {
 int32_t least_height(Composer& composer, const Unit& unit, int32_t page) {
   int32_t least = 0;
   for (const auto& [spot, height] : unit.bands) {
-    if (least + height > page)
-      return least + std::max(std::min(height, least_body), beginning_of(composer.compose(spot), page));
+    if (least + height > page) {
+      const int32_t beginning = beginning_of(composer.compose(spot), page);
+      return least + std::max(std::min(height, least_body), beginning);
+    }
     least += height;
   }
   return least;
 }
 
-// Where a page ends that has `left` for the unit's band. One that would begin the next page alone takes the last lines
-// of the band before it along, if that has several.
+// Where a page ends that has the height `left` for the unit's band with this index, in which not all of it fits. If the
+// next page would begin with the whole band, the last lines of the band before go there, too, if that has several.
+// `empty`: nothing stands on the page so far, so something must.
 Mark cut(Composer& composer, const Unit& unit, size_t index, int32_t left, int32_t page, bool empty) {
   const auto [spot, height] = unit.bands[index];
   const int32_t from = unit.offset_of(index);
   const int32_t end = cut_between_lines(composer.compose(spot), from, from + left, page);
   if (end > from) return {spot, end};
   if (!index) return {spot, empty ? from + left : from};
-  const auto [before, its_height] = unit.bands[index - 1];
-  const int32_t its_from = unit.offset_of(index - 1);
-  const int32_t its_end = cut_between_lines(composer.compose(before), its_from, its_from + its_height - 1, page);
-  const bool has_lines = its_end > its_from && before.step == composer.flow().detail_of(0).step;
-  return has_lines ? Mark{before, its_end} : Mark{spot};
+
+  const auto [before, height_before] = unit.bands[index - 1];
+  const int32_t from_before = unit.offset_of(index - 1);
+  const int32_t limit = from_before + height_before - 1;
+  const int32_t end_before = cut_between_lines(composer.compose(before), from_before, limit, page);
+  const bool is_detail = before.step == composer.flow().detail_of(0).step;
+  if (is_detail && end_before > from_before) return {before, end_before};
+  return {spot};
 }
 
-// Sets bands on a page with that much room, and answers where the next one begins.
+// Sets bands on a page that has `room` left, of the height `page`. Answers where the next page begins.
 Mark fill_page(Composer& composer, Mark at, int32_t room, int32_t page) {
   const Flow& flow = composer.flow();
   for (int32_t left = room; at.spot != flow.end();) {
@@ -75,6 +83,7 @@ Mark fill_page(Composer& composer, Mark at, int32_t room, int32_t page) {
   return at;
 }
 
+// What the margins leave of the paper, and how the layout's width is brought into that.
 void set_room(Pagination& pages, const Layout& layout) {
   const Definition& definition = *layout.definition;
   const auto margin = [&](Text side) {
@@ -89,42 +98,50 @@ void set_room(Pagination& pages, const Layout& layout) {
   pages.room = {int32_t(std::lround(width / scale)), int32_t(height / scale)};
 }
 
+// The number of the page on which a band begins, from 1.
 int32_t page_at(const Pagination& pages, Spot spot) {
   return std::max(int32_t(std::ranges::upper_bound(pages.starts, Mark{spot}) - pages.starts.begin()), 1);
 }
 
+// Whether another value can move the page breaks: by a new group, or a band that grows.
 bool depends_on_items(const Layout& layout) {
-  return !layout.group_headers.empty() || layout.detail.grows || layout.header.grows || layout.footer.grows ||
-         layout.totals.grows;
+  if (!layout.group_headers.empty()) return true;
+  const auto grows = [](const Band* band) { return band->grows; };
+  return std::ranges::any_of(layout.bands(), grows);
 }
 
 }  // namespace
 
+// Forgets the pages, unless the change can't have moved any break.
 void Report::changed(const Change& change) {
   if (change.kind == Change::definition) settings_.reset();
+  if (change.kind == Change::text) return;
   const bool of_selection = change.kind == Change::selection || change.kind == Change::current;
-  if (change.kind == Change::text || (of_selection && !store_.definition().watches_selection())) return;
-  if ((change.kind == Change::item || of_selection) && layout_ && !depends_on_items(*layout_)) return;
+  if (of_selection && !store_.definition().watches_selection()) return;
+  const bool of_items = change.kind == Change::item || of_selection;
+  if (of_items && layout_ && !depends_on_items(*layout_)) return;
   pagination_ = nullptr;
 }
 
-// Sums by page are the store's, which must hear of other paper.
+// Takes the paper that the definition names, else that of the settings, else what the printer usually has.
 void Report::use_paper(const print::Settings& settings) {
-  if (settings_ && std::tie(settings_->printer, settings_->paper, settings_->landscape) ==
-                       std::tie(settings.printer, settings.paper, settings.landscape))
-    return;
+  const auto paper_in = [](const print::Settings& from) { return std::tie(from.printer, from.paper, from.landscape); };
+  if (settings_ && paper_in(*settings_) == paper_in(settings)) return;
   settings_ = settings;
   const Block& page = store_.definition().part(Kind::page);
   std::optional<print::Paper> paper = print::paper_named(page.text(u"paper"));
   if (!paper) paper = settings.paper;
   if (!paper) paper = print::paper_of(settings.printer.empty() ? print::default_printer() : settings.printer);
   paper_ = paper->turned(page.find(u"landscape") ? page.on(u"landscape") : settings.landscape);
+  // Also the store must hear of other paper, since it keeps the sums by page.
   if (pagination_ && pagination_->paper != paper_) store_.tell({Change::heights});
 }
 
-// A height may depend on a page number, which then is that of the pages so far.
+// The pages, made when first needed after a change. A height may depend on a page number: whoever asks for that
+// meanwhile gets the pages so far.
 std::shared_ptr<const Pagination> Report::pagination() {
-  if (in_the_making_ || pagination_) return in_the_making_ ? in_the_making_ : pagination_;
+  if (in_the_making_) return in_the_making_;
+  if (pagination_) return pagination_;
   if (!settings_) use_paper(printing::settings(store_.session));
   const auto pages = std::make_shared<Pagination>(Pagination{paper_});
   pages->starts.emplace_back();
@@ -132,6 +149,7 @@ std::shared_ptr<const Pagination> Report::pagination() {
   const std::shared_ptr<void> done(nullptr, [this](void*) { in_the_making_ = nullptr; });
   const uint64_t version = store_.data_version();
   set_room(*pages, Composer(store_, layout_, Medium::paper, 0).layout());
+
   Composer composer(store_, layout_, Medium::paper, pages->room.width);
   const Flow& flow = composer.flow();
   pages->detail_step = flow.detail_of(0).step;
@@ -150,7 +168,9 @@ std::shared_ptr<const Pagination> Report::pagination() {
     if (at.spot == flow.end()) break;
   }
   add_further_sheets(flow, *pages);
-  if (version == store_.data_version() && !store_.stopped()) pagination_ = pages;
+  const bool holds =
+      version == store_.data_version() && !store_.stopped();  // no script has changed the store meanwhile
+  if (holds) pagination_ = pages;
   return pages;
 }
 
@@ -184,18 +204,22 @@ int32_t Report::page_of(const Block& element, int32_t row) {
   return page_at(*pages, band ? composer.flow().spot_of(*band, row) : composer.flow().detail_of(row));
 }
 
-// In the definition's units.
+// Where a band or element stands on paper and how large it is, in the definition's units: "x", "y", "width", or else
+// the height.
 double Report::measure(const Block& block, Text path) {
   const ui::look::OnPaper colors;
   if (!layout_ || layout_->definition != store_.hold_definition())
     layout_ = std::make_shared<Layout>(store_.session, store_.hold_definition());
-  const Band* const band = layout_->band_of(block);
-  const Item* const item = is_band(block.kind) ? nullptr : layout_->item_of(block);
-  const Rect r = item ? item->bounds : Rect{0, 0, 0, band && is_band(block.kind) ? band->height : 0};
-  int32_t pixels = r.height;
-  if (path == u"x") pixels = r.x;
-  else if (path == u"y") pixels = r.y;
-  else if (path == u"width") pixels = r.width;
+  Rect bounds;
+  if (is_band(block.kind)) {
+    if (const Band* const band = layout_->band_of(block)) bounds.height = band->height;
+  } else if (const Item* const item = layout_->item_of(block)) {
+    bounds = item->bounds;
+  }
+  int32_t pixels = bounds.height;
+  if (path == u"x") pixels = bounds.x;
+  else if (path == u"y") pixels = bounds.y;
+  else if (path == u"width") pixels = bounds.width;
   return std::round(pixels / layout_->definition->pixels_per_unit() * 10) / 10;
 }
 

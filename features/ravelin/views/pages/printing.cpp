@@ -11,7 +11,8 @@
 namespace kx::ravelin {
 namespace {
 
-// What a person knows it by: the control's title, the headline, or the window's title; else the definition's name.
+// What a person knows the report by: the control's title, the headline, or the window's title; else the definition's
+// name.
 std::u16string title_of(const Store& store) {
   OB_OBJECT_BASE* const object = store.object();
   const bool control = object && ob_get_obinst_system_class(store.session, object) == ids::type::ravelin;
@@ -21,8 +22,10 @@ std::u16string title_of(const Store& store) {
   if (!header.empty() && header[0].kind == Kind::label && !header[0].text(u"text").empty())
     return std::u16string(header[0].text(u"text"));
   const Ref<CtlData> record = control ? FN_GetObjectWindowRecord(object) : nullptr;
-  if (const Ref<WindowRecord> window = record ? record->window() : nullptr)
-    if (const std::u16string title(window->text(ids::window::title)); !title.empty()) return title;
+  if (const Ref<WindowRecord> window = record ? record->window() : nullptr) {
+    const std::u16string title(window->text(ids::window::title));
+    if (!title.empty()) return title;
+  }
   Text name;
   if (control) name = ob_get_string_field(object, ids::ravelin::dataobject);
   else if (object) name = ob_get_string_field(object, ids::datastore::dataobject);
@@ -38,6 +41,7 @@ void paint_part(Canvas& canvas, const Layout& layout, Stripe stripe, int32_t y, 
     area = mirrored(area, room);
     for (Piece& piece : stripe.pieces) piece.box = mirrored(piece.box, room);
   }
+  // Most bands are whole and need no clipping.
   const auto sticks_out = [&](const Piece& piece) { return piece.box.y < from || piece.box.bottom() > to; };
   std::optional<Canvas::Clipped> clipped;
   if (to - from < stripe.height || std::ranges::any_of(stripe.pieces, sticks_out))
@@ -49,7 +53,8 @@ void paint_part(Canvas& canvas, const Layout& layout, Stripe stripe, int32_t y, 
 
 }  // namespace
 
-// Scripts may change the store between two pages, so each is composed from what there is then.
+// Paints header, bands and footer of one page, counted from 1. Scripts may change the store between two pages, so each
+// is composed from what there is then.
 void Report::paint_page(print::Job& job, int32_t number) {
   const auto pages = pagination();
   if (size_t(number) > pages->count()) return;
@@ -67,6 +72,7 @@ void Report::paint_page(print::Job& job, int32_t number) {
   const Canvas::Clipped around(canvas, canvas.clip());
   canvas.translate(pages->left, pages->top);
   canvas.scale(pages->sheets.scale);
+  // Sets the heights from `top` to `bottom` of a band at `y`, and answers where the next one comes.
   const auto paint = [&, sheet = sheet](const Stripe& stripe, int32_t y, int32_t top, int32_t bottom) {
     if (bottom > top && job.has_page())
       paint_part(canvas, layout, pages->sheets.part(stripe, sheet, pages->room.width), y, top, bottom,
@@ -90,19 +96,21 @@ void Report::paint_page(print::Job& job, int32_t number) {
   paint(footer, std::max(pages->room.height - footer.height, y), 0, footer.height);
 }
 
-// While it lives, rows stay where they are and the paper is settled.
+// One printing of the report. While it lives, rows stay where they are and the paper is settled.
 class Report::Printing {
  public:
   explicit Printing(Report& report)
       : range(report.store_.definition().part(Kind::page).text(u"range")), report_(report), store_(report.store_),
-        rows_(store_.hold_rows()), nested_(std::exchange(report.printing_, true)) {
-    report.cancelled_ &= nested_;
+        rows_(store_.hold_rows()), nested_(report.printing_) {
+    report.printing_ = true;
+    if (!nested_) report.cancelled_ = false;
   }
   ~Printing() { report_.printing_ = nested_; }
 
-  std::u16string range;
-  std::vector<int32_t> pages;
+  std::u16string range;        // as the definition or the dialog has it; empty: all pages
+  std::vector<int32_t> pages;  // their numbers, once they are chosen
 
+  // Like all that follows, false leaves the reason in the store's error.
   bool may_begin() {
     if (nested_) return store_.fail(u"it is being printed already");
     const Text paper = store_.definition().part(Kind::page).text(u"paper");
@@ -114,7 +122,8 @@ class Report::Printing {
     const std::optional<print::PageRange> wanted = print::PageRange::read(range);
     if (!wanted) return store_.fail(u"'%s' is no range of pages", range);
     report_.use_paper(settings);
-    for (int32_t page = 1, count = report_.count(); page <= count; ++page)
+    const int32_t count = report_.count();
+    for (int32_t page = 1; page <= count; ++page)
       if (wanted->has(page)) pages.push_back(page);
     if (pages.empty()) return store_.fail(u"there is no page in the range '%s'", range);
     return !store_.stopped();
@@ -144,10 +153,10 @@ class Report::Printing {
   Report& report_;
   Store& store_;
   const Rows::Hold rows_;
-  const bool nested_;
+  const bool nested_;  // an event of this report's printing wants to print it once more
 };
 
-// Copies are painted one by one, since scripts hear of each and may mark them.
+// Prints with all events, on a printer. Copies are painted one by one, since scripts hear of each and may mark them.
 bool Report::print(bool cancel_dialog, bool print_dialog) {
   ObThis* const s = store_.session;
   Printing work(*this);
@@ -159,7 +168,8 @@ bool Report::print(bool cancel_dialog, bool print_dialog) {
     return store_.fail(u"printing was cancelled");
   if (!work.choose_pages(settings)) return false;
   const int32_t count = int32_t(work.pages.size());
-  const int32_t copies = std::max(std::exchange(settings.copies, 1), 1);
+  const int32_t copies = std::max(settings.copies, 1);
+  settings.copies = 1;  // the job itself will hold all copies
   if (store_.raise(kxm_zqnprintstart, {node_long(count)})) return store_.fail(u"a script has refused the printing");
 
   const std::u16string title = title_of(store_);
@@ -168,6 +178,7 @@ bool Report::print(bool cancel_dialog, bool print_dialog) {
   {
     printing::Progress progress(s, job, title, cancel_dialog);
     for (int64_t done = 0; done < int64_t(count) * copies; ++done) {
+      // Collated, a whole copy comes after the other; else all copies of a page.
       const int32_t page = work.pages[size_t(settings.collate ? done % count : done / copies)];
       const int32_t copy = int32_t(settings.collate ? done / count : done % copies) + 1;
       if (!progress.page(page, work.pages.back())) cancelled_ = true;

@@ -8,8 +8,8 @@ namespace kx::ravelin {
 // How the width of a layout lies on paper: scaled down a little, or on several sheets side by side.
 struct Sheets {
   double scale = 1;
-  int32_t repeated = 0;       // the width of the columns that each sheet has
-  std::vector<int32_t> ends;  // of the columns on each; never empty
+  int32_t repeated = 0;       // the width of the columns that every sheet shows
+  std::vector<int32_t> ends;  // where the columns of each sheet end in the layout; never empty
 
   int32_t start(size_t sheet) const { return sheet ? ends[sheet - 1] : 0; }
   int32_t width(size_t sheet) const { return ends[sheet] - start(sheet) + (sheet ? repeated : 0); }
@@ -18,7 +18,7 @@ struct Sheets {
 };
 Sheets sheets_for(const Layout&, int32_t paper);
 
-// Lengths within the margins are those of the layout.
+// All pages of a report. Lengths within the margins are those of the layout, before it is scaled.
 struct Pagination {
   // Pages follow each other down through the rows, then across.
   struct Page {
@@ -39,7 +39,8 @@ struct Pagination {
   Page page(size_t index) const { return index < starts.size() ? Page{index} : further[index - starts.size()]; }
 };
 
-// While it lives, the header of a page that begins there can be composed. It sees the page's first row.
+// While this lives, the header of the page that begins at the mark can be composed: its formulas see the page's first
+// row.
 class HeaderRow {
  public:
   HeaderRow(Composer& composer, Mark page)
@@ -84,7 +85,7 @@ class Report final : public Pages {
   LayoutPtr layout_;
   std::shared_ptr<const Pagination> pagination_;  // null after a change
   std::shared_ptr<const Pagination> in_the_making_;
-  std::optional<print::Settings> settings_;  // that `paper_` goes by
+  std::optional<print::Settings> settings_;  // from which `paper_` was taken
   print::Paper paper_;
   bool printing_ = false;
   bool cancelled_ = false;

@@ -5,12 +5,12 @@
 namespace kx::ravelin {
 namespace {
 
-// Letters of 9 points are still read at 6.
+// A layout that is a little too wide is made smaller, but not below this: letters of 9 points are still read at 6.
 constexpr double least_scale = .7;
 
 bool is_drawing(const Item& item) { return item.block->kind >= Kind::graph || item.block->kind == Kind::picture; }
 
-// Cross tables find room by themselves.
+// The layout's width without cross tables, which find room by themselves.
 int32_t width_on_paper(const Layout& layout) {
   int32_t width = 1;
   for (const Band* band : layout.bands())
@@ -19,19 +19,22 @@ int32_t width_on_paper(const Layout& layout) {
   return width;
 }
 
-// Those up to the divider of the screen, or else a first one that isn't a number: it tells the rows apart.
+// The width of the columns that each sheet shows: those up to the divider of the screen, or else the first column if
+// that isn't a number, since it tells the rows apart.
 int32_t repeated_columns(const Layout& layout) {
   const int32_t divider =
       int32_t(std::lround(layout.definition->root().number(u"split") * layout.definition->pixels_per_unit()));
   int32_t right = 0;
   for (const Item& item : layout.detail.items) {
-    const bool is_name = !item.bounds.x && !is_numeric(layout.definition->field(std::max(item.field, 0)).type);
-    if (item.cell && (divider > 0 ? item.bounds.right() <= divider : is_name))
-      right = std::max(right, item.bounds.right());
+    if (!item.cell) continue;
+    bool repeats = !item.bounds.x && !is_numeric(layout.definition->field(item.field).type);
+    if (divider > 0) repeats = item.bounds.right() <= divider;
+    if (repeats) right = std::max(right, item.bounds.right());
   }
   return right;
 }
 
+// Decides whether a layout is made smaller, divided, or both.
 class Divider {
  public:
   Divider(const Layout& layout, int32_t paper) : layout_(layout), width_(width_on_paper(layout)) {
@@ -45,39 +48,53 @@ class Divider {
   void divide(int32_t paper) {
     int32_t repeated = repeated_columns(layout_);
     if (repeated > paper / 3) repeated = 0;
-    int32_t widest = 1;  // what can't be divided
-    for (const Band* band : layout_.bands())
-      for (const Item& item : band->items) {
-        if (item.block->kind == Kind::label)
-          widest = std::max(widest, width_of(item.text, item.look.font) + 2 * text_margin);
-        else if (item.cell || (is_drawing(item) && item.block->kind != Kind::crosstab))
-          widest = std::max(widest, item.bounds.width + (item.bounds.x >= repeated ? repeated : 0));
-      }
-    const double scale = std::min(1., double(paper) / widest);
+    const double scale = std::min(1., double(paper) / widest_part(repeated));
     if (scale < least_scale) return;
     sheets_.scale = scale;
     sheets_.repeated = repeated;
     const int32_t room = int32_t(paper / scale);
-    for (int32_t from = 0; from + room - (from ? repeated : 0) < width_;) {
-      const int32_t limit = from + room - (from ? repeated : 0);
+    int32_t from = 0;
+    int32_t limit = room;
+    while (limit < width_) {
       int32_t end = last_gap(std::max(from, repeated), limit, false);
       if (!end) end = last_gap(std::max(from, repeated), limit, true);
-      sheets_.ends.push_back(from = end ? end : limit);
+      if (!end) end = limit;
+      sheets_.ends.push_back(end);
+      from = end;
+      limit = from + room - repeated;
     }
   }
 
-  // The last place after `from` that parts no cells, nor anything else beside or below them; 0: there is none.
+  // The width of the widest thing that can't be divided, with the columns that are repeated in front of it.
+  int32_t widest_part(int32_t repeated) const {
+    int32_t widest = 1;
+    for (const Band* band : layout_.bands()) {
+      for (const Item& item : band->items) {
+        if (item.block->kind == Kind::label) {
+          widest = std::max(widest, width_of(item.text, item.look.font) + 2 * text_margin);
+        } else if (item.cell || (is_drawing(item) && item.block->kind != Kind::crosstab)) {
+          const int32_t in_front = item.bounds.x >= repeated ? repeated : 0;
+          widest = std::max(widest, item.bounds.width + in_front);
+        }
+      }
+    }
+    return widest;
+  }
+
+  // The last right edge of a column behind `from`, up to `limit`, where nothing is parted; 0: there is none. With
+  // `only_cells`, other items may be parted.
   int32_t last_gap(int32_t from, int32_t limit, bool only_cells) const {
     int32_t found = 0;
     for (const Item& cell : layout_.detail.items) {
       const int32_t x = cell.bounds.right();
-      const auto lies_there = [&](const Item& item) {
-        return (item.cell || (!only_cells && item.bounds.x >= std::max(sheets_.repeated, 1))) && item.bounds.x < x &&
-               item.bounds.right() > x;
+      if (!cell.cell || x <= std::max(from, found) || x > limit) continue;
+      const auto is_parted = [&](const Item& item) {
+        if (item.bounds.x >= x || item.bounds.right() <= x) return false;
+        const bool is_repeated = item.bounds.x < std::max(sheets_.repeated, 1);
+        return item.cell || (!only_cells && !is_repeated);
       };
-      const auto is_parted = [&](const Band* band) { return std::ranges::any_of(band->items, lies_there); };
-      if (cell.cell && x > std::max(from, found) && x <= limit && std::ranges::none_of(layout_.bands(), is_parted))
-        found = x;
+      const auto has_parted = [&](const Band* band) { return std::ranges::any_of(band->items, is_parted); };
+      if (std::ranges::none_of(layout_.bands(), has_parted)) found = x;
     }
     return found;
   }
@@ -98,38 +115,44 @@ bool Sheets::has(const Band& band, size_t sheet) const {
   });
 }
 
-// Texts at the left edge, such as titles and the names of groups, stand on each sheet, as far as there is room.
+// What a sheet shows of a band. Texts at the left edge, such as titles and the names of groups, stand on each sheet, as
+// far as there is room.
 Stripe Sheets::part(Stripe stripe, size_t sheet, int32_t room) const {
   if (ends.size() == 1) return stripe;
-  const auto repeats = [&](const Piece& piece) {
+  const auto is_on_all = [&](const Piece& piece) {
     return piece.box.x < std::max(repeated, 1) && piece.block->kind < Kind::graph;
   };
   const int32_t from = start(sheet);
   const int32_t shift = sheet ? repeated - from : 0;
   std::vector<Piece> own;
-  std::vector<Piece> all;
+  std::vector<Piece> common;
   for (Piece& piece : stripe.pieces) {
-    if (sheet && repeats(piece)) {
-      all.push_back(std::move(piece));
+    if (sheet && is_on_all(piece)) {
+      common.push_back(std::move(piece));
     } else if (piece.box.x >= from && piece.box.x < ends[sheet]) {
       piece.box.x += shift;
       own.push_back(std::move(piece));
     }
   }
+  // Makes a piece end at `right`. False for a number that would be cut.
   const auto narrow = [&](Piece& piece, int32_t right) {
     if (piece.box.right() <= right) return true;
     piece.box.width = std::max(right - piece.box.x, 0);
     return !piece.number || surely_fits(piece.text, piece.look.font, piece.inner().width);
   };
-  std::erase_if(all, [&](Piece& piece) {
+  stripe.pieces.clear();
+  for (Piece& piece : common) {
     int32_t right = room;
-    for (const Piece& other : own)
-      if (other.box.y < piece.box.bottom() && other.box.bottom() > piece.box.y) right = std::min(right, other.box.x);
-    return !narrow(piece, right);
-  });
-  for (Piece& piece : own) narrow(piece, room);
-  stripe.pieces = std::move(all);
-  std::ranges::move(own, std::back_inserter(stripe.pieces));
+    for (const Piece& other : own) {
+      const bool beside = other.box.y < piece.box.bottom() && other.box.bottom() > piece.box.y;
+      if (beside) right = std::min(right, other.box.x);
+    }
+    if (narrow(piece, right)) stripe.pieces.push_back(std::move(piece));
+  }
+  for (Piece& piece : own) {
+    narrow(piece, room);
+    stripe.pieces.push_back(std::move(piece));
+  }
   return stripe;
 }
 
