@@ -41,9 +41,7 @@ class CallArguments {
   explicit CallArguments(ObThis* s) : session_(s) {}
   CallArguments(CallArguments&&) noexcept;
   CallArguments& operator=(CallArguments&&) noexcept;
-  ~CallArguments() {
-    if (size()) clear();
-  }
+  ~CallArguments() { clear(); }
 
   // Answers the argument's place in the list, which is good until the next one is added.
   OBDATA& add(const OBDATA& value) { return nodes_.emplace_back(value); }

@@ -77,8 +77,7 @@ void rt_create_kxx_runtime_error(ObThis*, std::u16string_view text, std::u16stri
 OB_OBJECT_BASE* rt_create_obinst(ObThis*, std::u16string_view class_name);
 
 // A call to be queued with ob_add_request.
-RequestPtr create_posted_call_info(ObThis*, const CallReceiver&, uint16_t slot, CallArguments&&,
-                                   const CallOptions& = {});
+RequestPtr create_posted_call_info(ObThis*, const CallReceiver&, uint16_t slot, CallArguments, const CallOptions& = {});
 bool ot_post_call(ObThis*, OB_RUNTIME_CLASS*, uint16_t slot, std::span<const OBDATA> arguments);
 
 // Raises the error that the call's end stands for, unless there is one already, and hands the result on. `other`: for

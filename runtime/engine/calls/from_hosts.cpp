@@ -272,7 +272,7 @@ namespace {
 
 class PostedCall final : public ObRequest {
  public:
-  PostedCall(ObThis* s, const CallReceiver& receiver, uint16_t slot, CallArguments&& arguments,
+  PostedCall(ObThis* s, const CallReceiver& receiver, uint16_t slot, CallArguments arguments,
              const CallOptions& options)
       : session_(s), type_(receiver.type), slot_(slot), options_(options), arguments_(std::move(arguments)) {
     if (receiver.instance) {
@@ -340,7 +340,7 @@ class PostedCall final : public ObRequest {
 
 }  // namespace
 
-RequestPtr create_posted_call_info(ObThis* s, const CallReceiver& receiver, uint16_t slot, CallArguments&& arguments,
+RequestPtr create_posted_call_info(ObThis* s, const CallReceiver& receiver, uint16_t slot, CallArguments arguments,
                                    const CallOptions& options) {
   return std::make_shared<PostedCall>(s, receiver, slot, std::move(arguments), options);
 }
