@@ -43,12 +43,14 @@ class Legend {
     }
     const Rect strip = cut_strip(room, size);
     const int32_t spare = strip.width - size.width;
-    const int32_t x = beside ? spare / 2 : aligned(look_.legend_text.align, spare);
+    int32_t x = spare / 2;
+    if (!beside) x = aligned(look_.legend_text.align, spare);
     const Rect box{strip.x + x, strip.y + (strip.height - size.height) / 2, size.width, size.height};
     scene_.shapes.push_back({outline_of(box), true, {}, {}, {GraphPart::legend}});
     int32_t y = box.y;
     for (Row& row : rows_) {
-      const int32_t indent = beside ? 0 : aligned(look_.legend_text.align, box.width - row.width);
+      int32_t indent = 0;
+      if (!beside) indent = aligned(look_.legend_text.align, box.width - row.width);
       place(row, box.x + indent, y + row.height / 2.);
       y += row.height;
     }
@@ -77,7 +79,8 @@ class Legend {
 
   size_t count() const {
     const bool by_category = is_pie(look_.type) && !model_.series().empty();
-    return by_category ? model_.categories().size() : model_.series().size();
+    if (by_category) return model_.categories().size();
+    return model_.series().size();
   }
 
   Entry entry(size_t index, int32_t widest) const {

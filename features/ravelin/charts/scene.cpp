@@ -215,8 +215,8 @@ GraphHit Scene::at(ScenePoint p) const {
   for (auto shape = shapes.rbegin(); shape != shapes.rend(); ++shape) {
     if (shape->hit.part == GraphPart::itself) continue;
     const double reach = shape->stroke.width / 2 + 2;
-    const bool met = shape->closed ? encloses(shape->points, p) : passes_near(shape->points, p, reach);
-    if (met) return shape->hit;
+    if (shape->closed && encloses(shape->points, p)) return shape->hit;
+    if (!shape->closed && passes_near(shape->points, p, reach)) return shape->hit;
   }
   return {};
 }
@@ -226,12 +226,14 @@ Paint::Paint(const GraphModel& model, size_t series, GraphModel::Place point) {
   color = ui::look::script_color(get(Style::foreground));
   shade = ui::look::script_color(get(Style::shade));
   const draw::Hatch hatch = hatch_of(get(Style::fill));
-  fill = hatch == draw::Hatch::none ? color : draw::Fill(ui::look::script_color(get(Style::background)), hatch, color);
+  fill = color;
+  if (hatch != draw::Hatch::none) fill = {ui::look::script_color(get(Style::background)), hatch, color};
   line = {line_of(get(Style::line)), color, std::clamp<double>(get(Style::width), 1, 50)};
   edge = {line.dashes, shade, line.width};
   if (!edge.dashes && hatch != draw::Hatch::none) edge = {draw::Dashes::solid, color};
   symbol = get(Style::symbol);
-  hit = {point ? GraphPart::data : GraphPart::series, int32_t(series) + 1, point ? int32_t(*point) + 1 : 0};
+  hit = {GraphPart::series, int32_t(series) + 1};
+  if (point) hit = {GraphPart::data, int32_t(series) + 1, int32_t(*point) + 1};
 }
 
 std::vector<uint8_t> png_of(draw::Size size, const std::function<void(draw::Canvas&)>& paint) {

@@ -142,7 +142,9 @@ GraphModel::Place GraphModel::add_series(const Datum& given, Place place) {
   if (!label || place > series_.size()) return {};
   // Scripts name a series by the text that they gave, whatever it is sorted as.
   std::u16string name = given.name();
-  if (const Place known = find_series(name)) return place ? Place() : known;
+  const Place known = find_series(name);
+  if (known && place) return {};
+  if (known) return known;
   if (series_.size() >= INT16_MAX || !has_room(series_.size() + 1, categories_.size())) return {};
   auto where = at(series_, place.value_or(series_.size()));
   const Order order = settings_.series_order;
@@ -156,7 +158,9 @@ GraphModel::Place GraphModel::add_category(const Datum& given, Place place) {
   if (lists_ && !some_x_.null()) return {};
   const std::optional<Datum> category = given.as(item_type(settings_.category_type));
   if (!category || place > categories_.size()) return {};
-  if (const Place known = find_category(*category)) return place ? Place() : known;
+  const Place known = find_category(*category);
+  if (known && place) return {};
+  if (known) return known;
   if (!has_room(series_.size(), categories_.size() + 1)) return {};
   lists_ = false;
   size_t index = place.value_or(categories_.size());
@@ -324,7 +328,8 @@ std::u16string GraphModel::point_key(size_t series, size_t point) const {
 
 Style& GraphModel::own_style(size_t series, Place point) {
   SeriesStyles& styles = (*styles_)[series_[series].name];
-  return point ? styles.points[point_key(series, *point)] : styles.own;
+  if (!point) return styles.own;
+  return styles.points[point_key(series, *point)];
 }
 
 bool GraphModel::has_own_style(size_t series, size_t point) const {

@@ -79,11 +79,15 @@ class GraphModel {
 
   const std::vector<Series>& series() const { return series_; }
   const std::vector<Datum>& categories() const { return categories_; }
-  size_t point_count(size_t series) const { return lists_ ? series_[series].points.size() : categories_.size(); }
+  size_t point_count(size_t series) const {
+    if (lists_) return series_[series].points.size();
+    return categories_.size();
+  }
   bool has_point(size_t series, size_t point) const { return series < series_.size() && point < point_count(series); }
   const Datum& value(size_t series, size_t point) const;
   const Datum& x(size_t series, size_t point) const {
-    return lists_ ? series_[series].points[point].x : categories_[point];
+    if (lists_) return series_[series].points[point].x;
+    return categories_[point];
   }
   Place find_series(Text name) const;
   Place find_category(const Datum&) const;

@@ -252,8 +252,10 @@ int32_t ZQ_CanUndo(ObThis* s, uint32_t) {
 }
 
 int32_t ZQ_LineCount(ObThis* s, uint32_t) {
-  return with_editor<int16_t>(s,
-                              [](Edit& edit) { return edit.text().empty() ? 0 : counted(edit.editor().line_count()); });
+  return with_editor<int16_t>(s, [](Edit& edit) {
+    if (edit.text().empty()) return 0;
+    return counted(edit.editor().line_count());
+  });
 }
 
 int32_t ZQ_Position(ObThis* s, uint32_t) {

@@ -127,8 +127,8 @@ int32_t push_down(std::vector<Piece>& pieces) {
 }  // namespace
 
 Rect Piece::inner() const {
-  const bool has_side_rims = look.rim != Rim::none && look.rim != Rim::underlined;
-  Rect all = box.inset(text_margin + (has_side_rims ? 1 : 0), 0);
+  Rect all = box.inset(text_margin, 0);
+  if (look.rim != Rim::none && look.rim != Rim::underlined) all = all.inset(1, 0);
   if (arrow && right_to_left) all.cut_left(ui::look::arrow_width - 2);
   else if (arrow) all.cut_right(ui::look::arrow_width - 2);
   return all;
@@ -150,8 +150,9 @@ int32_t Piece::lines_top() const {
 
 Value check_value(const Field& field, bool on) {
   if (!field.choices.empty()) {  // the first stands for "on", the second for "off"
-    if (on) return Value(field.choices[0].first);
-    return field.choices.size() < 2 ? Value() : Value(field.choices[1].first);
+    if (on) return field.choices[0].first;
+    if (field.choices.size() < 2) return {};
+    return field.choices[1].first;
   }
   Value value;
   parse(on ? u"1" : u"0", field, value);
@@ -190,7 +191,9 @@ bool Composer::is_number(const Item& item) const {
 void Composer::stretch(Piece& piece) const {
   const bool leftward = piece.look.align == draw::Align::left && piece.block->kind != Kind::line;
   const bool divided = medium_ == Medium::paper && room_ < layout_->width && piece.box.x < room_;
-  const int32_t right = divided ? room_ : std::max(layout_->width, leftward ? room_ : 0);
+  int32_t right = layout_->width;
+  if (divided) right = room_;
+  else if (leftward) right = std::max(right, room_);
   piece.box.width = std::max(piece.box.width, right - piece.box.x);
 }
 
@@ -351,7 +354,8 @@ void Composer::add_table(Piece& piece, const Band& band, int32_t row) {
   const bool paper = medium_ == Medium::paper;
   const bool has_width = block.find(u"width") || block.formula(u"width");
   const bool has_height = block.find(u"height") || block.formula(u"height");
-  int32_t most = paper ? std::max(room_ - piece.box.x, 1) : INT32_MAX;
+  int32_t most = INT32_MAX;
+  if (paper) most = std::max(room_ - piece.box.x, 1);
   if (has_width) most = std::min(most, piece.box.width);
   const auto [first, last] = flow_.rows_of(band, row);
   const GraphElement element{store_, block, first, last, piece.look.font, ink_of_drawing(*layout_, piece.look), paper};
