@@ -30,6 +30,7 @@ class Legend {
  public:
   Legend(Scene& scene, const GraphModel& model, const GraphLook& look) : scene_(scene), model_(model), look_(look) {}
 
+  // Takes its room from one side of the graph.
   void add(Rect& room) {
     const bool beside = look_.legend == GraphLook::left || look_.legend == GraphLook::right;
     if (beside) fill_beside(room);
@@ -83,6 +84,7 @@ class Legend {
     return model_.series().size();
   }
 
+  // The name of a series or category, as the script wants it shown.
   Entry entry(size_t index, int32_t widest) const {
     const bool pie = is_pie(look_.type);
     const Datum& label = pie ? model_.categories()[index] : model_.series()[index].label;
@@ -191,6 +193,7 @@ class Legend {
 
 }  // namespace
 
+// Lists of points have categories only in a scatter graph; for all other types they are made into a table first.
 Scene compose(const GraphModel& model, const GraphLook& look, draw::Size size) {
   if (model.is_lists() && look.type != GraphType::scatter) return compose(model.as_table(), look, size);
   Scene scene{{0, 0, std::min(size.width, 30'000), std::min(size.height, 30'000)}, look.back, look.for_paper};

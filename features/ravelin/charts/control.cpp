@@ -217,6 +217,7 @@ class GraphRecord final : public CtlData, public GraphControl {
     const std::weak_ptr<GraphRecord> record_;
   };
 
+  // An expression that can't be read is told in place of the title.
   Scene make_scene(bool for_paper) {
     Fields fields(runtime, obj());
     const draw::Size size = widget->client().size();

@@ -195,6 +195,7 @@ Crosstab::Stretch Crosstab::headings_for(int32_t y) const {
 
 // ---- Painting
 
+// Paints the title and all lines, with `area` as the place of the whole table.
 void Crosstab::paint(draw::Canvas& canvas, Rect area) const {
   const draw::Canvas::Clipped clipped(canvas, area);
   const Rect seen = canvas.clip();

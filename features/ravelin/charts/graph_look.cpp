@@ -53,6 +53,7 @@ class Reader {
     return text;
   }
 
+  // `name` ends with a point, as in "values.".
   AxisLook axis(const std::u16string& name) {
     const auto get = [&](const char16_t* field) { return whole(name + field); };
     AxisLook axis;

@@ -176,6 +176,7 @@ class Marks {
     add_shape({{a, {a.x, b.y}, b, {b.x, a.y}}, true, bar.paint.fill, bar.paint.edge, bar.paint.hit});
   }
 
+  // Bars of one depth. Those of a category stand beside each other, or on each other in a stack.
   void add_bars(std::span<const Series> all, Depth z) {
     // In widths of a bar: from one of a category to the next, and from the left of the first to the right of the last.
     const double step = data_.stacked ? 0 : 1 - plot_.look.overlap;

@@ -164,6 +164,7 @@ class Axis {
     if (look_.minor_ticks) add_ticks(look_.minor_ticks, 2, scale.places_between(look_.minor_divisions));
   }
 
+  // Sets the chosen labels beside the axis. One that would touch another is left out.
   void add_labels(const Projection& p) {
     const int32_t column = largest().width;
     for (Label& label : labels_) {
@@ -396,6 +397,7 @@ ScenePoint Projection::in_box(double across, double up, double z) const {
 
 ScenePoint Projection::vanishing_point() const { return in_box(.5, .5, 0) + shift * (1 / std::max(shrink, 1e-4)); }
 
+// Reads the type of the graph, then the numbers, and last what the axes have to hold.
 Plotted::Plotted(const GraphModel& model, const GraphLook& look) {
   using enum GraphType;
   const GraphType type = look.type;

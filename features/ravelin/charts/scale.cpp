@@ -291,6 +291,7 @@ std::vector<double> Scale::places_between(int divisions) const {
   return places;
 }
 
+// The text at a mark: a category, a number, a moment or a percentage.
 std::u16string Scale::label(double mark, const TextLook& look) const {
   if (type_ == type_string) {
     const auto index = size_t(mark);

@@ -52,6 +52,7 @@ void trace(cairo_t* cr, const Shape& shape) {
   if (shape.closed) cairo_close_path(cr);
 }
 
+// The ground, then a pattern on it, then the line around.
 void paint_shape(draw::Canvas& canvas, const Shape& shape) {
   cairo_t* const cr = canvas.cairo();
   if (shape.closed && shape.fill.color.alpha) {
@@ -145,6 +146,7 @@ Caption Scene::caption(std::u16string text, const TextLook& look, int32_t widest
   return {std::move(text), size, {}, look.degrees, look.font, look.color, look.back, look.align, hit};
 }
 
+// Texts are compared as they lie, also turned ones.
 bool Scene::add_if_free(Caption caption) {
   if (caption.text.empty()) return false;
   const Outline own = caption.outline();

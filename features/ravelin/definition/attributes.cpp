@@ -375,6 +375,7 @@ bool is_name(Text text) {
   return std::ranges::all_of(text, is_name_character);
 }
 
+// Each form has its own way to read a number, and what the number must be besides.
 std::optional<std::u16string> Attribute::read(std::u16string& value, double& as_number) const {
   const auto wrong = [&](Text wanted) { return format_text(u"%s takes %s, not '%s'", path, wanted, value); };
   if (form == name && !is_name(value)) return wrong(u"letters, digits and _");

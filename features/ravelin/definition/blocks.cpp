@@ -81,6 +81,7 @@ Block& Block::own_child(Kind wanted) {
   return found == children.end() ? children.emplace_back(Block{wanted}) : *found;
 }
 
+// Only what has been checked gets into a block, so nobody needs to check a setting again.
 void Block::set(Text path, std::u16string value, size_t value_at) {
   const auto [attribute, computed] = attribute_or_formula(kind, path);
   if (!attribute) mistake(value_at, u"%s has no attribute '%s'", word_of(kind), path);
@@ -188,6 +189,7 @@ Block take_out(const Found& found) {
 
 }  // namespace
 
+// The first step is a name or "ravelin", the second may be a band, and the rest is the attribute.
 Target find_target(const Definition& definition, Text path) {
   const Text first = take_step(path);
   const Block* block = same_name(first, u"ravelin") ? &definition.root() : definition.named(first);
@@ -226,6 +228,7 @@ void add_block(Block& parent, Block child) {
   for (Block& inner : child.children) add_block(merged, std::move(inner));
 }
 
+// `band` is "footer", or "NAME.footer" for that of a group; empty: the element stays in its band.
 void move_element(Block& root, Text name, Text band, bool to_front) {
   const Found found = search_name(root, name, nowhere);
   const bool to_detail = band.empty() || same_name(band, u"detail");

@@ -218,6 +218,7 @@ void Completion::compile_settings(Block& block) {
   for (Block& child : block.children) compile_settings(child);
 }
 
+// What an expression may use, and what it must give, depends on its attribute.
 void Completion::compile(const Block& block, Setting& setting) {
   const Attribute& attribute = *setting.attribute;
   Scope scope = scope_;

@@ -114,6 +114,8 @@ double Definition::pixels_per_unit() const {
   }
 }
 
+// Asks from the general to the particular: bands and pages, then what all elements have, then what follows from a
+// column.
 std::u16string Definition::standard_text(const Block& block, const Attribute& attribute) const {
   const Text path = attribute.path;
   const auto in_units = [&](double pixels) { return double_text(std::round(pixels / pixels_per_unit())); };

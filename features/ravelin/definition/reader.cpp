@@ -78,6 +78,7 @@ bool Reader::closes(const Item& block) {
   return true;
 }
 
+// Reads the beginning of an attribute or a block, up to its "=" or "(".
 Reader::Item Reader::item() {
   const size_t start = at_;
   at_ = end_of_path(start);
@@ -176,6 +177,7 @@ void Reader::arguments(Block& retrieve, const Item& opening) {
   }
 }
 
+// The head "ravelin(...)", and all blocks behind it.
 Block Reader::definition() {
   constexpr Text wanted = u"a definition begins with ravelin(";
   if (at_end()) mistake(at_, wanted);

@@ -104,6 +104,7 @@ Value convert_number(const Value& number, uint16_t type) {
   return result;
 }
 
+// Both operands have the type of the result, except that round() and truncate() get their places as a whole number.
 Value calculate(Op op, uint16_t type, const Value& a, const Value& b) {
   if (is_whole(type)) return whole_math(op, type, get<int64_t>(a), get<int64_t>(b));
   if (type != type_decimal) return floating(floating_math(op, get<double>(a), get<double>(b)), type);

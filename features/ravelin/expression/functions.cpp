@@ -233,6 +233,7 @@ std::u16string alike_for_everybody(Text text) {
   return plain_text(moment, type_datetime);
 }
 
+// Runs a script of the application, as any other call from outside does.
 Value call_global(ObThis* s, const Expression& call, std::span<const Value> values, std::u16string& text) {
   if (s->debug_trace.on(30)) {
     const ClassPlace type = ob_find_class(s, call.function_class);

@@ -135,6 +135,7 @@ void ColumnsRead::add(const ColumnsRead& others) {
     if (others.fields_[i]) fields_[i] = true;
 }
 
+// Adds the columns that an expression reads itself, and those behind its formulas and groups.
 void ColumnsRead::add(const Definition& definition, const Expression& e) {
   if (e.op == Op::column || e.op == Op::formula) {
     const size_t index = size_t(e.index);

@@ -59,6 +59,7 @@ class StoredValues final : public Table {
 // What a person sees of the rows: visible columns with their labels, and formulas if they are asked for.
 class ShownValues final : public Table {
  public:
+  // Formulas outside of the detail are sums and the like, which aren't part of a row.
   ShownValues(Store& store, bool formulas) : store_(store), calculator_(store) {
     const Definition& definition = calculator_.definition();
     const std::vector<Block>& detail = definition.part(Kind::detail).children;

@@ -49,6 +49,7 @@ class FormWriter {
   std::vector<int> columns_;
 };
 
+// What can be chosen: the rows of a lookup, and the choices of the definition.
 FormWriter::Choices FormWriter::choices_of(int column) {
   const Field& field = definition_.field(column - 1);
   Choices choices;
@@ -255,6 +256,7 @@ bool write_html_form(Store& store, Text action, FormRange range, std::u16string&
   return !store.stopped();
 }
 
+// Each item is typed in as a person would do it, with all checks and events. The first that is refused ends it.
 bool apply_posted(Store& store, Text posted) {
   store.drop_text();  // of a post that was refused
   for (const auto& [id, name, text] : posted_items(posted)) {

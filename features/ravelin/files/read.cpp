@@ -62,6 +62,8 @@ bool DelimitedReader::end_field(char16_t ending) {
   return more;
 }
 
+// Each round takes one thing: the inside of quotes, a line feed behind a return, a quote, or plain text with its
+// ending.
 bool DelimitedReader::feed(Text text) {
   size_t at = 0;
   while (at < text.size()) {

@@ -136,6 +136,7 @@ void write_xml(TextOutput& out, Table& table, Encoding encoding) {
   out.text += u"</rows>\r\n";
 }
 
+// A web page with nothing but the table.
 void write_html(TextOutput& out, Table& table, bool headings, Encoding encoding, Text title) {
   out.text += format_text(u"<!DOCTYPE html>\r\n<html%s>\r\n<head><meta charset=\"%s\"><title>",
                           table.right_to_left ? u" dir=\"rtl\"" : u"", encoding_name(encoding));

@@ -8,6 +8,7 @@
 
 namespace kx::ravelin {
 
+// Without a graph, `model` stays null.
 GraphCall::GraphCall(ObThis* s, uint32_t count) : Arguments(s, count), session(s) {
   OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);
   if (self && ob_get_obinst_system_class(s, self) == ids::type::graph) {
@@ -30,6 +31,7 @@ GraphCall::GraphCall(ObThis* s, uint32_t count) : Arguments(s, count), session(s
   if (store_->stopped()) model = nullptr;
 }
 
+// A control draws itself; for an element, the library that draws is loaded now.
 std::shared_ptr<GraphPicture> GraphCall::picture() {
   if (!ready()) return nullptr;
   if (control_) return control_;

@@ -11,6 +11,7 @@ uint16_t item_type(AxisType axis) {
   return types[size_t(axis)];
 }
 
+// A value of a store or a script. Blobs and nulls leave the datum null.
 Datum::Datum(const Value& value, uint16_t given) {
   if (const auto* words = std::get_if<Text>(&value)) {
     *this = Datum(*words);
@@ -27,6 +28,7 @@ Datum::Datum(const Value& value, uint16_t given) {
   }
 }
 
+// A place on an axis as the number or moment that lies there.
 Datum Datum::on_scale(double number, uint16_t type) {
   if (!is_moment(type)) return number;
   // Rounded, since a tick that should be at a full second can lie a hair beside that.

@@ -49,6 +49,7 @@ class Builder {
   Builder(Store& store, const Block& element, GraphModel& model)
       : store_(store), calculator_(store), element_(element), model_(model) {}
 
+  // Fills the empty model from these rows. A script that is called can stop the store, and then the rest is left out.
   void fill(int32_t first, int32_t last) {
     const GraphModel::Settings settings = settings_of(element_);
     GraphModel::Settings unsorted = settings;  // sorting once at the end is quicker
@@ -146,6 +147,7 @@ ElementGraph& graph_of(ElementGraphs& graphs, const Store& store, const Block& e
 
 }  // namespace
 
+// Models are kept until the data change, since each scroll of a window asks for them again.
 ModelPtr element_model(Store& store, const Block& element, int32_t first, int32_t last, Announce announce) {
   if (!store.graphs) store.graphs = std::make_shared<ElementGraphs>();
   ElementGraph& graph = graph_of(*store.graphs, store, element);

@@ -57,6 +57,7 @@ void GraphModel::settle_shape() {
   lists_ = settings_.type == GraphType::scatter && categories_.empty();
 }
 
+// Brings series and categories, or the points of lists, into the order that the settings ask for.
 void GraphModel::sort() {
   const Order series_order = settings_.series_order;
   const auto by_label = [&](const Series& a, const Series& b) { return before(series_order, a.label, b.label); };
@@ -84,6 +85,7 @@ void GraphModel::sort() {
   category_places_.clear();
 }
 
+// Each different x becomes a category.
 GraphModel GraphModel::as_table() const {
   GraphModel table(styles_);
   table.settings_.type = settings_.type == GraphType::scatter ? GraphType::column : settings_.type;
@@ -338,6 +340,7 @@ bool GraphModel::has_own_style(size_t series, size_t point) const {
   return styles->second.points.contains(point_key(series, point));
 }
 
+// What nobody has chosen follows from the place among the series: colours and symbols differ.
 int32_t GraphModel::style(size_t series, Place point, Style::Key key) const {
   const bool is_pie = settings_.type == GraphType::pie || settings_.type == GraphType::pie_3d;
   const bool slice = point && is_pie;

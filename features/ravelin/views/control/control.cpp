@@ -58,6 +58,8 @@ int32_t RavelinRecord::sized(const Message& m) {
   return answer;
 }
 
+// The base class raises the events that all controls have. Keys go to the viewer at once, which has its own events for
+// them.
 int32_t RavelinRecord::procedure(const Message& m) {
   switch (m.message) {
     case ravelin::ask_refresh:

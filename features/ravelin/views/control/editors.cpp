@@ -330,6 +330,7 @@ void Viewer::open_list() {
   if (!raise(kxm_zqndropdown) && shows(store)) show_list();
 }
 
+// Opens the list below the current item, which is brought into sight first. Choosing closes it.
 void Viewer::show_list() {
   const StorePtr store = store_;
   const auto all = std::make_shared<const Choices>(choices());

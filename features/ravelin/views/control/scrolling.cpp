@@ -54,6 +54,7 @@ Rect Viewer::mirrored(Rect r) const {
   return ravelin::mirrored(r, client().width);
 }
 
+// Two panes lie beside each other above their scroll bars. The definition's `split` is the width of the first one.
 Rect Viewer::pane_area(int pane) const {
   Rect rest = client();
   if (!split_) return rest;
@@ -267,6 +268,7 @@ int32_t Viewer::turn_page(int direction) {
   return store->current_row();
 }
 
+// `row` is needed only to go to that row; one that doesn't exist means the first or the last.
 int32_t Viewer::scroll(Scroll how, int32_t row) {
   const StorePtr store = store_;
   const Ref<Widget> keep = ref();

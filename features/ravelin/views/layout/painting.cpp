@@ -44,6 +44,7 @@ class Painter {
   const bool paper_;
 };
 
+// First the grounds of all cells, then the contents, so that no ground covers a text that sticks out.
 void Painter::paint() {
   paint_ground();
   const Rect seen = paper_ ? Rect() : canvas_.clip();
@@ -63,6 +64,7 @@ void Painter::paint() {
   if (paper_ && !layout_.form) paint_rules_on_paper();
 }
 
+// The band's own colour; on the screen also the strip behind headings and the edge of the footer.
 void Painter::paint_ground() {
   const Band* const band = stripe_.band;
   if (band->color.alpha) canvas_.fill(area_, band->color);
@@ -220,6 +222,7 @@ void Painter::rule(int32_t left, int32_t right, double y, double thickness, Colo
   cairo_fill(cairo);
 }
 
+// One line below the cells, a stronger one below headings, and one above each sum.
 void Painter::paint_rules_on_paper() {
   Rect cells;
   for (const Piece& piece : stripe_.pieces) {
