@@ -197,17 +197,29 @@ void Composer::stretch(Piece& piece) const {
   piece.box.width = std::max(piece.box.width, right - piece.box.x);
 }
 
+// How a piece looks in this row, and on which side its text stands.
+void Composer::set_look(Piece& piece, const Item& item, const Attributes& get) const {
+  if (item.computed && !item.caption) get.restyle(piece.look, *item.block);
+  const bool of_number = item.field >= 0 && is_number(item);
+  piece.number = of_number && !item.caption;
+  piece.right_to_left = right_to_left_;
+  // For who reads from the right, left and right change places; numbers and their headings stay.
+  const bool is_heading = item.caption && item.cell;
+  const bool keeps_side = piece.number || (of_number && is_heading);
+  if (right_to_left_ && !keeps_side) piece.look.align = draw::Align(int(draw::Align::right) - int(piece.look.align));
+}
+
 // Composes a band. With `measuring`, only the height of the result is of use, so only what can grow is filled in.
 Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
   const Place place = calculator_.place(row);
   const Attributes get(calculator_, place);
-  const Band reflowed = band.reflows ? layout_->placed(band, get) : Band();
+  Band reflowed;
+  if (band.reflows) reflowed = layout_->placed(band, get);
   const Band& placed = band.reflows ? reflowed : band;
   const std::optional<int32_t> own = own_height(band, row);
   Stripe stripe{&band, row, own.value_or(placed.height)};
   stripe.pieces.reserve(placed.items.size());
   bool grown = false;
-  const bool whole = !right_to_left_ && (medium_ == Medium::screen || room_ >= layout_->width);  // not in parts
   for (const Item& item : placed.items) {
     const bool heading = item.caption && item.cell;
     const bool may_hide = item.computed && !heading && item.block->formula(u"visible");
@@ -215,30 +227,28 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
     if (hidden && !item.cell) continue;
     Piece& piece = stripe.pieces.emplace_back(Piece{item, item.bounds, item.look});
     if (item.stretches) stretch(piece);
+    // A row that was given another height takes its cells along.
     const bool reaches_foot = item.cell && item.bounds.bottom() == placed.height;
     if (own && reaches_foot) piece.box.height = std::max(*own - piece.box.y, 0);
     piece.first_height = piece.box.height;
-    if (hidden) {
+    if (hidden) {  // an empty cell, so that the rules of the grid have no gap
       piece.look = {};
       piece.inactive = true;
+      continue;
     }
-    if (hidden || (measuring && !item.grows)) continue;
-    if (item.computed && !item.caption) get.restyle(piece.look, *item.block);
-    const bool of_number = item.field >= 0 && is_number(item);
-    piece.number = of_number && !item.caption;
-    piece.right_to_left = right_to_left_;
-    // For who reads from the right, left and right change places; numbers and their headings stay.
-    const bool keeps_side = piece.number || (of_number && heading);
-    if (right_to_left_ && !keeps_side) piece.look.align = draw::Align(int(draw::Align::right) - int(piece.look.align));
+    if (measuring && !item.grows) continue;
+    set_look(piece, item, get);
     fill(piece, item, band, place);
     if (item.block->kind == Kind::graph && !measuring) add_drawing(piece, band, row);
     if (own) piece.box.height = piece.first_height;
-    grown |= piece.box.height > piece.first_height;
+    if (piece.box.height > piece.first_height) grown = true;
   }
   // Only now it is known how much room the texts in front of a total leave.
+  const bool in_parts = medium_ == Medium::paper && room_ < layout_->width;
+  const bool can_widen = !right_to_left_ && !in_parts;
   for (Piece& piece : stripe.pieces) {
     if (!piece.number || !is_total(piece)) continue;
-    if (whole) widen_total(piece, stripe.pieces);
+    if (can_widen) widen_total(piece, stripe.pieces);
     fit_number(piece);
   }
   if (grown) stripe.height += push_down(stripe.pieces);
