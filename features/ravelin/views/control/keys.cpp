@@ -457,6 +457,7 @@ bool Viewer::use_key(Key key) {
   }
 }
 
+// The way of a key: the event, the viewer, the window, and last the editor.
 bool Viewer::on_key(Key key) {
   const Ref<CtlData> record = FN_GetWindowRecord(this);
   const Message message{.window = handle(), .message = WM_KEYDOWN, .wparam = key.code};
