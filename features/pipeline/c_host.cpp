@@ -1,4 +1,5 @@
-// The interface for hosts in C.
+// The interface for hosts in C (include/kx/pipeline.h): they hold handles of connections and pipelines, hear of the
+// progress by a callback, and read and correct refused rows cell by cell.
 #include <algorithm>
 #include <cstdio>
 #include <deque>
@@ -15,6 +16,7 @@ namespace {
 
 std::u16string text_of(const char* text) { return to_utf16(text ? text : ""); }
 
+// Refused rows, each found by its id and, in the order of their ids, by its place.
 class RowsInMemory final : public ErrorRows {
  public:
   explicit RowsInMemory(const std::vector<std::u16string>& headings) : headings_(headings.begin(), headings.end()) {}
@@ -50,15 +52,17 @@ class RowsInMemory final : public ErrorRows {
   int32_t last_id_ = 0;
 };
 
-// A connection of the host's. The record lasts as long as a pipeline knows it, though without its link.
+// A connection of the host's. The record lasts as long as a pipeline knows it, though without its link once the host
+// has disconnected.
 struct HostConnection {
   db::ConnectionPtr link;
   bool autocommit = false;
   OneThread thread;
 
+  // Commits or rolls back, and begins the next transaction.
   int32_t end(const db::Outcome& (db::Connection::*how)()) {
     if (!link) return no_connection;
-    const int32_t code = ((*link).*how)().code;
+    const int32_t code = (link.get()->*how)().code;
     if (!autocommit) link->begin();
     return code;
   }
@@ -83,10 +87,12 @@ class Taken {
   std::shared_ptr<Object> object_;
 };
 
+// A pipeline of a host in C, with what the host may still read: the record of the last notice and the last text given.
 struct HostPipe final : Host {
   db::Connection* connection(Side side) override {
     const auto& held = side == Side::source ? source : destination;
-    return held ? held->link.get() : nullptr;
+    if (!held) return nullptr;
+    return held->link.get();
   }
   bool autocommit() override { return destination && destination->autocommit; }
   void notify(Notice notice, const Progress& progress) override {
@@ -107,6 +113,7 @@ struct HostPipe final : Host {
     return std::make_unique<RowsInMemory>(headings);
   }
 
+  // Puts the failure into the record, and answers its code.
   int32_t keep(const Failure& failure) {
     message = to_utf8(failure.message);
     record.message = message.c_str();
@@ -115,7 +122,7 @@ struct HostPipe final : Host {
     return record.result;
   }
 
-  // No exception may reach the host.
+  // Runs the body with both connections taken, and answers a result code: no exception may reach the host.
   template <class Body>
   int32_t attempt(const Body& body) try {
     if (pipe.busy()) return already_running;
@@ -131,6 +138,7 @@ struct HostPipe final : Host {
   } catch (const std::exception& error) {
     return keep({unreadable, to_utf16(error.what())});
   }
+  // The connection, or a Failure without one.
   db::Connection& needed(Side side) {
     db::Connection* const found = connection(side);
     if (!found) throw Failure{no_connection};
@@ -158,6 +166,7 @@ struct HostPipe final : Host {
   OneThread thread;
 };
 
+// What the host has handles of.
 LentObjects<DPConnection, HostConnection>& connections() {
   static auto* const all = new LentObjects<DPConnection, HostConnection>;  // hosts may end theirs at exit
   return *all;
@@ -167,7 +176,7 @@ LentObjects<DPinfo, HostPipe>& pipes() {
   return *all;
 }
 
-// For functions with a result code.
+// Runs the work for the pipeline behind the handle, if no other thread has it.
 template <class Work>
 int32_t with(DPinfo* info, Work&& work) {
   const std::shared_ptr<HostPipe> known = pipes().find(info);

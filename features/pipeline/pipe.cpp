@@ -90,7 +90,7 @@ bool Work::goes_on() {
   return true;
 }
 
-// Asked for before each writing, since an event may have ended the transaction.
+// Called before each writing, since an event may have ended the transaction.
 void Work::begin() {
   if (commits_) check(Side::destination, connection(Side::destination).begin());
 }
@@ -112,7 +112,7 @@ void Work::roll_back() {
   db::Connection* destination = host_.connection(Side::destination);
   if (commits_ && destination) destination->rollback();
   bool undone = commits_;
-  // What is left to the host's own transaction is gone with that one.
+  // Rows that were left to the host's own transaction are gone if that one is.
   if (!commits_ && !host_.autocommit()) undone = !destination || destination->has_lost_transaction();
   if (undone) progress_.written = committed_;
   restore_mode();
