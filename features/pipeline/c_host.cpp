@@ -37,13 +37,14 @@ class RowsInMemory final : public ErrorRows {
   }
 
   int32_t count() const { return int32_t(order_.size()); }
-  // Row 0 has the headings.
+  // Null for a cell that isn't there. Row 0 has the headings.
   Cell* cell(int32_t row, int32_t column) {
-    if (row < 0 || row > count() || column < 0 || size_t(column) >= headings_.size()) return nullptr;
+    if (row < 0 || row > count()) return nullptr;
+    if (column < 0 || size_t(column) >= headings_.size()) return nullptr;
     std::vector<Cell>& cells = row ? rows_[order_[size_t(row - 1)]] : headings_;
     return &cells[size_t(column)];
   }
-  bool closed = false;
+  bool closed = false;  // by the host, perhaps in the middle of a repair
 
  private:
   std::vector<Cell> headings_;
@@ -161,7 +162,7 @@ struct HostPipe final : Host {
   DPRunRecord record{};
   std::string message;
   std::string given;
-  Definition draft;
+  Definition draft;  // that the functions for making definitions work on
   bool closing = false;
   OneThread thread;
 };
@@ -276,7 +277,7 @@ int32_t DP_RTRepairPipe(DPinfo* info, DPConnection* destination) {
   });
 }
 
-// Also from another thread, while it is at work.
+// Other threads may call this one, too, while the pipeline is at work.
 int32_t DP_RTCancelPipe(DPinfo* info) {
   const auto pipe = pipes().find(info);
   if (!pipe) return unreadable;
@@ -303,21 +304,28 @@ int32_t DP_RTClosePipe(DPinfo* info) {
 
 int32_t DP_ErrorRowCount(DPinfo* info) {
   const Taken pipe(pipes().find(info));
-  const RowsInMemory* const rows = pipe ? pipe->error_rows() : nullptr;
+  if (!pipe) return 0;
+  const RowsInMemory* const rows = pipe->error_rows();
   return rows ? rows->count() : 0;
 }
 
 const char* DP_GetErrorCell(DPinfo* info, int32_t row, int32_t column) {
   const Taken pipe(pipes().find(info));
-  RowsInMemory* const rows = pipe ? pipe->error_rows() : nullptr;
-  const Cell* const cell = rows ? rows->cell(row, column) : nullptr;
-  return cell ? pipe->give(*cell) : nullptr;
+  if (!pipe) return nullptr;
+  RowsInMemory* const rows = pipe->error_rows();
+  if (!rows) return nullptr;
+  const Cell* const cell = rows->cell(row, column);
+  if (!cell) return nullptr;
+  return pipe->give(*cell);
 }
 
 int32_t DP_SetErrorCell(DPinfo* info, int32_t row, int32_t column, const char* text) {
+  if (row < 1 || column < 1) return -1;  // headings and messages are ours
   const Taken pipe(pipes().find(info));
-  RowsInMemory* const rows = pipe ? pipe->error_rows() : nullptr;
-  Cell* const cell = rows && row > 0 && column > 0 ? rows->cell(row, column) : nullptr;
+  if (!pipe) return -1;
+  RowsInMemory* const rows = pipe->error_rows();
+  if (!rows) return -1;
+  Cell* const cell = rows->cell(row, column);
   if (!cell) return -1;
   *cell = text ? Cell(text_of(text)) : Cell();
   return 0;
@@ -336,6 +344,7 @@ int32_t DP_TextToBlocks(DPinfo* info, const char* definition) {
   return attempt(info, [&](HostPipe& pipe) { pipe.draft = read_definition(text_of(definition)); });
 }
 
+// A definition that copies what the statement gives into a new table.
 int32_t DP_genSQLData(DPinfo* info, const char* statement, const char* arguments, const char* destination_table) {
   return attempt(info, [&](HostPipe& pipe) {
     Definition d{.statement = text_of(statement)};
@@ -352,6 +361,7 @@ int32_t DP_setKeys(DPinfo* info) {
   return attempt(info, [&](HostPipe& pipe) { find_keys(pipe.needed(Side::source), pipe.draft); });
 }
 
+// From now on the draft adds rows to this table, which exists.
 int32_t DP_getTblDef(DPinfo* info, const char* table) {
   return attempt(info, [&](HostPipe& pipe) {
     Definition d = pipe.draft;
@@ -364,5 +374,6 @@ int32_t DP_getTblDef(DPinfo* info, const char* table) {
 
 const char* DP_BlocksToText(DPinfo* info) {
   const Taken pipe(pipes().find(info));
-  return pipe ? pipe->give(write_definition(pipe->draft)) : nullptr;
+  if (!pipe) return nullptr;
+  return pipe->give(write_definition(pipe->draft));
 }

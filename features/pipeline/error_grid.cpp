@@ -55,7 +55,8 @@ class ErrorGrid final : public ErrorRows {
 
 }  // namespace
 
-// The columns have no size: it may be just its length for which a text was refused.
+// Makes a grid with the message in front, which can only be read, and the columns behind it. Columns have no size: it
+// may be just for its length that a text was refused.
 std::unique_ptr<ErrorRows> make_error_grid(ObThis* s, OB_OBJECT_BASE* object,
                                            const std::vector<std::u16string>& headings) {
   if (!object) return nullptr;

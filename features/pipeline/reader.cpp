@@ -123,12 +123,14 @@ std::u16string Reader::value() {
   return value;
 }
 
+// For names and types, which can't be empty.
 std::u16string Reader::filled_value() {
   std::u16string text = value();
   if (text.empty()) fail(format_text(u"'%s' needs a value", keyword_));
   return text;
 }
 
+// A whole number, as far as the text is one.
 int32_t Reader::count() {
   const std::u16string text = value();
   if (text.size() >= 40) return 100;  // this is no number, and the usual one counts
@@ -155,6 +157,7 @@ void Reader::head(Definition& d) {
   }
 }
 
+// A blob's column has only a type and names.
 Column Reader::column(bool of_blob) {
   Column column{.nulls = of_blob ? Nulls::allowed : Nulls::unsaid};
   expect(u"(");
@@ -175,6 +178,7 @@ Column Reader::column(bool of_blob) {
   return column;
 }
 
+// A source may leave out what the statement tells: its name and those of columns.
 Table Reader::table(bool is_destination) {
   Table table;
   expect(u"(");
@@ -194,6 +198,7 @@ Table Reader::table(bool is_destination) {
   return table;
 }
 
+// "(NAME,TYPE)"
 Parameter Reader::parameter() {
   expect(u"(");
   skip_blanks();

@@ -47,6 +47,7 @@ std::u16string shown_double(double number) {
   return with_separator(text);
 }
 
+// As the user's settings have dates and times.
 std::u16string shown_moment(const DateTime& moment) {
   const std::u16string time = moment.microseconds ? u"hh:mm:ss.ffffff" : u"[TIME]";
   std::u16string format = u"[SHORTDATE] " + time;
@@ -99,6 +100,7 @@ class Repair : Work {
   std::vector<int32_t> uncommitted_;  // they stay among the error rows until they have arrived for good
 };
 
+// Rows that are refused again during the repair aren't in the list, and wait for the next one.
 void Repair::go() {
   const std::vector<int32_t> ids = refused_->rows->ids();
   if (ids.empty()) return;
@@ -191,6 +193,7 @@ Cell shown(const db::Value& value) {
   return {};
 }
 
+// Adds a row with the reason, keeping the exact values behind the texts.
 void Refused::add(std::u16string message, Row source, Row destination, std::vector<Cell> cells) {
   for (char16_t& c : message) {
     if (c == u'\r' || c == u'\n' || c == u'\t') c = u' ';  // a cell shows a single line

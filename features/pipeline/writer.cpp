@@ -28,6 +28,7 @@ std::u16string bare(std::u16string_view value) {
   return begins_blank ? u"~" + text : text;
 }
 
+// `qualified`: the column's name is written with that of its table.
 std::u16string type_and_names(const Column& column, bool qualified) {
   const auto type = std::ranges::find(type_words, column.type, &TypeWord::type);
   if (type == type_words.end() || column.name.empty() || column.dbtype.empty()) throw Incomplete();
@@ -49,6 +50,7 @@ std::u16string column_text(const Column& column, bool qualified) {
   return text + u")";
 }
 
+// The table's name stands in front of its columns, which have a line each.
 std::u16string table_text(const Table& table, bool qualified) {
   if (table.columns.empty()) throw Incomplete();
   std::u16string text = u"(name=" + in_quotes(table.name) + u",";
