@@ -84,7 +84,7 @@ int32_t fnIsNull(ObThis* s, uint32_t) {
   ot_set_return_val(s, node_boolean(null));
   return 1;
 }
-// Nothing has a size that a script could use.
+// Kept for old sources.
 int32_t fnSizeOf(ObThis* s, uint32_t) {
   Arguments arguments(s);
   arguments.any();
