@@ -30,6 +30,11 @@ class QuietErrors {
   const bool before_;
 };
 
+// LookupEntry::reference_kind() of entries whose group doesn't declare them itself: they stand for a class or variable
+// of another group, or for an inner class that came with a class of another group.
+constexpr int refers_to_symbol = 1;
+constexpr int refers_to_inner_class = 2;
+
 // States of a prototype. One that was compiled before a built-in ancestor got a routine like it stands beside that one:
 // it doesn't replace what it has never known.
 constexpr uint8_t state_obsolete = 1;

@@ -105,7 +105,7 @@ bool variables_fit(const Pools& pools, const SymbolTable& table, size_t paramete
   for (size_t i = 0; i < table.entries.size(); ++i) {
     const LookupEntry& variable = table.entries[i];
     if (i >= parameters) {
-      if (variable.reference_kind() == 1) continue;  // the name of another group's variable
+      if (variable.reference_kind() == refers_to_symbol) continue;  // the name of another group's variable
       if (variable.reference_kind()) return false;
     }
     if (!variable_fits(pools, table, variable)) return false;
