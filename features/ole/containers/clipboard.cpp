@@ -17,16 +17,15 @@ class Offered final : public com::Object<IDataObject> {
   Offered(std::vector<std::string> types, Reader read) : types_(std::move(types)), read_(std::move(read)) {}
 
   HRESULT GetFormat(uint32_t index, BSTR* type) override {
-    if (index < types_.size()) {
-      *type = com::new_text(to_utf16(types_[index]));
-      return S_OK;
-    }
-    return S_FALSE;
+    if (index >= types_.size()) return S_FALSE;
+    *type = com::new_text(to_utf16(types_[index]));
+    return S_OK;
   }
   HRESULT GetData(const OLECHAR* type, SAFEARRAY** out) override {
     const std::optional<std::string> bytes = read_(to_utf8(type));
     if (!bytes) return DV_E_FORMATETC;
-    return (*out = com::byte_array(*bytes)) ? S_OK : E_OUTOFMEMORY;
+    *out = com::byte_array(*bytes);
+    return *out ? S_OK : E_OUTOFMEMORY;
   }
   HRESULT SetData(const OLECHAR*, const SAFEARRAY*) override { return E_ACCESSDENIED; }
 
@@ -35,6 +34,7 @@ class Offered final : public com::Object<IDataObject> {
   const Reader read_;
 };
 
+// What scripts are answered.
 constexpr int16_t empty = -1;
 constexpr int16_t not_copied = -2;
 constexpr int16_t nothing_there = -1;
@@ -59,9 +59,10 @@ int16_t paste(OleRecord& c, bool link) {
 
 namespace {
 
-int16_t ClipboardPasteSpecial(OleRecord& c) {
+// A person says in a dialog how to paste.
+int16_t ClipboardPasteSpecial(OleRecord& record) {
   const Ref<IDataObject> data = clipboard_data();
-  const std::shared_ptr<KXOLEIP> control = c.control;
+  const std::shared_ptr<KXOLEIP> control = record.control;
   const bool whole = accepts(*control, data.get(), false);
   const bool link = accepts(*control, data.get(), true);
   if (!whole && !link) return nothing_there;
@@ -82,8 +83,9 @@ Ref<IDataObject> clipboard_data() { return offered_data(ui::clipboard_types(), u
 
 bool accepts(const KXOLEIP& control, IDataObject* data, bool link) {
   using namespace ids::omcontentsallowed;
-  return control.contents_allowed != (link ? containsembeddedonly : containslinkedonly) &&
-         OleQueryCreateFromData(data, link) == S_OK;
+  const uint16_t only_the_other = link ? containsembeddedonly : containslinkedonly;
+  if (control.contents_allowed == only_the_other) return false;
+  return OleQueryCreateFromData(data, link) == S_OK;
 }
 
 HRESULT put_in(KXOLEIP& control, IDataObject* data, bool link) {
@@ -98,7 +100,8 @@ Ref<IDataObject> data_of_component(KXOLEIP& control) {
   if (!component) return {};
   const HRESULT made =
       component->ask([&] { return OleGetData(component->object.get(), message_text(8009).data(), data.out()); });
-  return SUCCEEDED(made) ? data : Ref<IDataObject>();
+  if (FAILED(made)) return {};
+  return data;
 }
 
 std::vector<display::Clip> clips_of(const OleRecord& c, IDataObject* data) {
@@ -106,8 +109,8 @@ std::vector<display::Clip> clips_of(const OleRecord& c, IDataObject* data) {
   BSTR type;
   for (uint32_t i = 0; data->GetFormat(i, &type) == S_OK; ++i) {
     const std::u16string name = com::take_text(type);
-    if (std::optional<std::string> bytes = com::data_of(data, name.c_str()))
-      clips.push_back({to_utf8(name), std::move(*bytes)});
+    std::optional<std::string> bytes = com::data_of(data, name.c_str());
+    if (bytes) clips.push_back({to_utf8(name), std::move(*bytes)});
   }
   const draw::ImageRef picture = c.widget->ended() ? nullptr : ui::picture_of(*c.widget);
   if (picture && !std::ranges::count(clips, "image/png", &display::Clip::type)) {

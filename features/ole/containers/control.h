@@ -45,7 +45,7 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
 
   ControlSite* site() const { return site_; }                                 // null once that has ended
   const std::shared_ptr<Component>& component() const { return component_; }  // null: the control is empty
-  Ref<IOleObject> object() const;                                             // the same
+  Ref<IOleObject> object() const;                                             // null: the control is empty
   bool is_control() const;                                                    // it has properties and events
 
   // Puts in what `make` gives. Only then does the old component go, so after a failure the control has what it had. For

@@ -6,9 +6,11 @@
 namespace kx::ole {
 namespace {
 
-constexpr int deepest = 8;
+constexpr int deepest = 8;  // menus within menus
 constexpr size_t most_items = 1000;
 
+// Makes the frame's menus of those that a component gives. Choosing an item calls the component with the item's own
+// number, whatever command stands for it here.
 class Menus {
  public:
   explicit Menus(std::span<const OLEMENUITEM> given) {
@@ -29,11 +31,14 @@ class Menus {
     menus_->activated = [weak = std::weak_ptr(component)](bool frame, bool active) {
       const auto c = weak.lock();
       if (!c) return;
-      c->ask(c->ui_object,
-             [&](auto& it) { return frame ? it.OnFrameWindowActivate(active) : it.OnDocWindowActivate(active); });
+      c->ask(c->ui_object, [&](auto& it) {
+        if (frame) return it.OnFrameWindowActivate(active);
+        return it.OnDocWindowActivate(active);
+      });
     };
     menus_->resized = [weak = std::weak_ptr(component)] {
-      if (const auto c = weak.lock()) c->ResizeBorder();
+      const auto c = weak.lock();
+      if (c) c->ResizeBorder();
     };
     return menus_;
   }
@@ -43,11 +48,13 @@ class Menus {
     item.text = from.text ? from.text : u"-";
     item.enabled = !(from.flags & MF_GRAYED);
     item.checked = from.flags & MF_CHECKED;
-    if (!from.count && from.text && ids_.size() < most_items) {
+    const bool can_be_chosen = from.count == 0 && from.text;
+    if (can_be_chosen && ids_.size() < most_items) {
       item.command = uint16_t(Guest::first_command + ids_.size());
       ids_.push_back(from.id);
     }
-    for (const OLEMENUITEM& below : std::span(from.items, depth < deepest ? from.count : 0)) {
+    if (depth >= deepest) return;
+    for (const OLEMENUITEM& below : std::span(from.items, from.count)) {
       if (item.items.size() >= most_items) return;
       item.items.push_back(std::make_shared<ui::MenuItem>());
       fill(*item.items.back(), below, depth + 1);
@@ -58,6 +65,7 @@ class Menus {
   std::vector<uint32_t> ids_;  // by command
 };
 
+// What an active component knows of the window around its control.
 class Frame final : public com::Object<IOleInPlaceFrame> {
  public:
   explicit Frame(const std::shared_ptr<Component>& c) : link_(c) {}
@@ -78,14 +86,15 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
     const auto c = link_.lock();
     if (!c || c->drawing) return E_FAIL;
     if (!menus) count = 0;
-    if (!count && !c->guest) return S_OK;
+    if (count == 0 && !c->guest) return S_OK;  // it has none, and wants none
     return enter_frame(c, {menus, count}) ? S_OK : E_FAIL;
   }
   HRESULT SetStatusText(const OLECHAR* text) override {
     const auto c = link_.lock();
     const ui::Ref<WindowRecord> window = c ? menu_window(*c->site()) : nullptr;
     if (!window) return E_FAIL;
-    return FN_SetMicroHelp(*window, text ? text : u"") == 1 ? S_OK : E_FAIL;
+    const bool shown = FN_SetMicroHelp(*window, text ? text : u"") == 1;
+    return shown ? S_OK : E_FAIL;
   }
   HRESULT EnableModeless(int32_t enable) override {
     const auto c = link_.lock();

@@ -11,8 +11,10 @@ class ComponentLink {
  public:
   explicit ComponentLink(const std::shared_ptr<Component>& c) : component_(c) {}
   std::shared_ptr<Component> lock() const {
-    std::shared_ptr<Component> c = thread_ == std::this_thread::get_id() ? component_.lock() : nullptr;
-    return c && c->site() ? c : nullptr;
+    if (thread_ != std::this_thread::get_id()) return nullptr;
+    std::shared_ptr<Component> component = component_.lock();
+    if (!component || !component->site()) return nullptr;
+    return component;
   }
 
  private:
@@ -75,6 +77,7 @@ class ClientSite final : public com::Object<IOleClientSite, IAdviseSink, IOleInP
   const ComponentLink link_;
 };
 
+// Where a control's events arrive. Each goes on to the event of the script that has its name.
 class EventSink final : public com::Object<com::UntypedDispatch> {
  public:
   explicit EventSink(const std::shared_ptr<Component>& c) : link_(c) {}
@@ -89,8 +92,8 @@ class EventSink final : public com::Object<com::UntypedDispatch> {
 // The window whose bar shows a component's menus: the sheet, else the one without a parent.
 ui::Ref<WindowRecord> menu_window(ControlSite&);
 Ref<IOleInPlaceFrame> in_place_frame(const std::shared_ptr<Component>&);
-bool enter_frame(const std::shared_ptr<Component>&,
-                 std::span<const OLEMENUITEM> menus);  // in place of those from before
-void leave_frame(Component&);                          // takes the component's menus and bars out of it
+// The frame shows these menus in place of those that the component had in it before.
+bool enter_frame(const std::shared_ptr<Component>&, std::span<const OLEMENUITEM> menus);
+void leave_frame(Component&);  // takes the component's menus and bars out of it
 
 }  // namespace kx::ole
