@@ -21,8 +21,9 @@ class Neighbours final : public com::Object<IOleContainer> {
     *out = nullptr;
     if (!c) return E_FAIL;
     const ui::Ref<CtlData> record = FN_FindRecordOfWindowOrParent(&c->site()->shown_on());
+    const ui::Ref<WindowRecord> window = record ? record->window() : nullptr;
     std::vector<Ref<IOleObject>> found;
-    if (const ui::Ref<WindowRecord> window = record ? record->window() : nullptr) collect(*window, found);
+    if (window) collect(*window, found);
     if (index >= found.size()) return S_FALSE;
     *out = found[index].take();
     return S_OK;
@@ -52,6 +53,7 @@ class ExtendedControl final : public com::Members {
                                              u"left", u"y",       u"top",    u"width",  u"height",  u"hwnd"};
     return all;
   }
+  // The field of the script's object that has the property.
   static uint16_t field_of(DISPID id, bool custom) {
     switch (id) {
       case visible: return ids::omcustomcontrol::visible;
@@ -71,14 +73,15 @@ class ExtendedControl final : public com::Members {
     const ui::Ref<CtlData> record = component ? FN_GetWindowRecord(&component->site()->shown_on()) : nullptr;
     if (!record || !record->obj()) return E_FAIL;
     const bool custom = record->classId == ids::type::olecustomcontrol;
-    const bool boolean = id == visible || id == cancel || id == default_;
+    const bool is_flag = id == visible || id == cancel || id == default_;
     const uint16_t slot = field_of(id, custom);
     if (c.put) {
       if (c.arguments.size() != 1) return DISP_E_BADPARAMCOUNT;
-      if (slot == no_field || id == name || id == parent || id == hwnd) return DISP_E_MEMBERNOTFOUND;
-      const std::optional<Variant> number = com::changed(c.arguments[0], boolean ? VT_BOOL : VT_I4);
-      if (!number) return DISP_E_TYPEMISMATCH;
-      record->store_number(slot, boolean ? number->boolVal != 0 : number->lVal);
+      if (slot == no_field) return DISP_E_MEMBERNOTFOUND;
+      const std::optional<Variant> value = com::changed(c.arguments[0], is_flag ? VT_BOOL : VT_I4);
+      if (!value) return DISP_E_TYPEMISMATCH;
+      if (is_flag) record->store_number(slot, value->boolVal != 0);
+      else record->store_number(slot, value->lVal);
       record->field_assigned(slot);
       return S_OK;
     }
@@ -86,13 +89,15 @@ class ExtendedControl final : public com::Members {
     if (id == parent) return c.answer(Variant(Ref<IDispatch>()));
     if (id == hwnd) return c.answer(Variant(int32_t(record->widget->handle())));
     if (slot == no_field) return DISP_E_MEMBERNOTFOUND;
-    return c.answer(boolean ? Variant::boolean(record->flag(slot)) : Variant(record->number(slot)));
+    if (is_flag) return c.answer(Variant::boolean(record->flag(slot)));
+    return c.answer(Variant(record->number(slot)));
   }
   const ComponentLink link_;
 };
 
 }  // namespace
 
+// Only a document that fills its control finds the interface by which it shows its pages.
 HRESULT ClientSite::QueryInterface(const IID* id, void** out) {
   if (id && out && *id == IOleDocumentSite::iid) {
     const std::shared_ptr<Component> c = link_.lock();
@@ -171,8 +176,9 @@ HRESULT ClientSite::GetWindow(uint32_t* handle) {
 HRESULT ClientSite::CanInPlaceActivate() {
   const auto c = link_.lock();
   if (!c || c->site()->shown_on().ended()) return E_FAIL;
+  if (c->link) return S_FALSE;
   const bool is_icon = !c->control && c->owner()->display_type() == ids::omdisplaytype::displayasicon;
-  return c->link || is_icon ? S_FALSE : S_OK;
+  return is_icon ? S_FALSE : S_OK;
 }
 
 HRESULT ClientSite::OnInPlaceActivate() {
@@ -235,9 +241,11 @@ HRESULT ClientSite::OnPosRectChange(const RECT* wanted) {
 
 HRESULT ClientSite::DeactivateAndUndo() {
   const auto c = link_.lock();
-  return c && c->InPlaceDeactivate() ? S_OK : E_FAIL;
+  if (!c) return E_FAIL;
+  return c->InPlaceDeactivate() ? S_OK : E_FAIL;
 }
 
+// Without a part everything is painted again, the component's bars too.
 HRESULT ClientSite::Invalidate(const RECT* part) {
   const auto c = link_.lock();
   if (!c) return E_FAIL;
@@ -252,8 +260,9 @@ HRESULT ClientSite::SetFocus(int32_t focus) {
   const auto c = link_.lock();
   if (!c || c->drawing) return E_FAIL;
   const ui::Ref<ui::Widget> widget = c->site()->shown_on().ref();
-  if (focus) widget->focus();
-  return focus && !widget->focused() ? S_FALSE : S_OK;
+  if (!focus) return S_OK;
+  widget->focus();
+  return widget->focused() ? S_OK : S_FALSE;
 }
 
 HRESULT ClientSite::SetCapture(int32_t capture) {
@@ -292,6 +301,7 @@ HRESULT ClientSite::OnControlInfoChanged() {
   return S_OK;
 }
 
+// The locks count. A deactivation that was refused because of them follows after the last one.
 HRESULT ClientSite::LockInPlaceActive(int32_t lock) {
   const auto c = link_.lock();
   if (!c) return E_FAIL;
@@ -346,6 +356,7 @@ HRESULT ClientSite::OnRequestEdit(DISPID id) {
 
 // ---- IOleDocumentSite
 
+// The document's pages fill the control, and are scrolled as they were when it was saved.
 HRESULT ClientSite::ActivateMe(IOleDocumentView* given) {
   const auto c = link_.lock();
   if (!c || !c->object) return E_FAIL;

@@ -19,8 +19,8 @@ namespace kx::ole {
 namespace {
 
 int32_t whole_value(const OBDATA& value) {
-  const bool small = value.type == type_boolean || value.is_enumerated();
-  return small ? int32_t(uint16_t(value.u)) : ot_get_long_value(value);
+  if (value.type == type_boolean || value.is_enumerated()) return uint16_t(value.u);
+  return ot_get_long_value(value);
 }
 
 // Null for a window of another program.
@@ -33,7 +33,8 @@ std::shared_ptr<CtlData> record_of_own(uint32_t window) {
 class Asked {
  public:
   Asked(uint32_t window, uint16_t class_id) : record_(record_of_own(window)) {
-    if (record_ && (record_->classId != class_id || !record_->obj())) record_.reset();
+    const bool is_wanted = record_ && record_->classId == class_id && record_->obj();
+    if (!is_wanted) record_.reset();
   }
   explicit operator bool() const { return record_ != nullptr; }
   CtlData& record() const { return *record_; }
@@ -76,11 +77,15 @@ Asked rich_text(uint32_t window) { return {window, ids::type::richtextedit}; }
 
 int32_t outcome(int32_t answer) { return answer < 0 ? -1 : 1; }
 
+// Whether the column's type is one of these, which have blanks between them.
 bool column_holds(const Asked& g, int16_t column, std::u16string_view types) {
   const std::u16string type = g.read_text(u"describe", {g.text(format_text(u"#%i.type", column).c_str())});
-  return !type.empty() && (u" " + std::u16string(types) + u" ").find(u" " + type + u" ") != types.npos;
+  if (type.empty()) return false;
+  const std::u16string all = u" " + std::u16string(types) + u" ";
+  return all.find(u" " + type + u" ") != all.npos;
 }
 
+// Lines and characters count from 1. Without an end, only the caret is there.
 struct Selection {
   int32_t from_line = 0;
   int32_t from_character = 0;
@@ -108,7 +113,8 @@ int32_t select(const Asked& t, const Selection& s) {
 template <class Read>
 auto in_line(const Asked& t, int32_t line, const Read& read) -> decltype(read()) {
   const Selection before = selection_of(t);
-  if (line < 1 || select(t, {line, 1, 0, 0}) < 0) return {};
+  if (line < 1) return {};
+  if (select(t, {line, 1, 0, 0}) < 0) return {};
   auto answer = read();
   select(t, before);
   return answer;
@@ -171,7 +177,8 @@ int32_t FNX_RavelinGetItemNumber(uint32_t window, int32_t row, int16_t column, d
   const Asked g = grid(window);
   if (!g || !out || !column_holds(g, column, u"bit int uint long ulong bigint decimal money real double")) return -1;
   const auto read = [&](const OBDATA& value) { *out = ot_get_double_value(value); };
-  return g.call(u"getitemnumber", {node_long(row), node_integer(column)}, read) ? 1 : -1;
+  const bool found = g.call(u"getitemnumber", {node_long(row), node_integer(column)}, read);
+  return found ? 1 : -1;
 }
 int32_t FNX_RavelinGetItemDateTime(uint32_t window, int32_t row, int16_t column, FNX_DateTime* out) {
   const Asked g = grid(window);
@@ -185,12 +192,14 @@ int32_t FNX_RavelinGetItemDateTime(uint32_t window, int32_t row, int16_t column,
     const DateTime d = *value.date;
     *out = {d.year + 1900, d.month, d.day, d.hour, d.minute, d.second, int32_t(d.microseconds)};
   };
-  return g.call(name, {node_long(row), node_integer(column)}, read) ? 1 : -1;
+  const bool found = g.call(name, {node_long(row), node_integer(column)}, read);
+  return found ? 1 : -1;
 }
 int32_t FNX_RavelinSaveAs(uint32_t window, int32_t type, const char16_t* file, int32_t headings) {
   const Asked g = grid(window);
   if (!g || !file) return -1;
-  const auto kind = uint16_t(type < 0 || type > 15 ? ids::saveastype::textfile : type);
+  const bool is_known = type >= 0 && type <= 15;
+  const auto kind = uint16_t(is_known ? type : ids::saveastype::textfile);
   return outcome(g.number(u"saveas", {g.text(file), g.choice(kind, ids::type::saveastype), node_boolean(headings)}));
 }
 int32_t FNX_RavelinSelectRow(uint32_t window, int32_t row, int32_t on) {
@@ -245,8 +254,10 @@ int32_t FNX_RteGetCharFormat(uint32_t window, FNX_CharFormat* out) {
   const Asked t = rich_text(window);
   if (!t || !out) return -1;
   const auto question = std::make_shared<richtext::FormatQuestion>(*out);
-  return t.record().widget->send(richtext::ask_format, 0, 0, question) == 1 ? 1 : -1;
+  const bool answered = t.record().widget->send(richtext::ask_format, 0, 0, question) == 1;
+  return answered ? 1 : -1;
 }
+// Callers know the detail band as 3, which scripts don't.
 int32_t FNX_RteGetCurrentBand(uint32_t window) {
   const Asked t = rich_text(window);
   if (!t) return -1;
@@ -269,7 +280,8 @@ namespace {
 
 Asked component(uint32_t window) {
   const Asked document(window, ids::type::olecontrol);
-  return document ? document : Asked(window, ids::type::olecustomcontrol);
+  if (document) return document;
+  return {window, ids::type::olecustomcontrol};
 }
 
 // Scripts can't put another component into an olecustomcontrol, but others can. `reaches_out`: to files, or to code
@@ -277,8 +289,9 @@ Asked component(uint32_t window) {
 template <class Work>
 int32_t ask_component(uint32_t window, bool reaches_out, Work&& work) {
   const Asked c = component(window);
-  if (!c || (reaches_out && c.session()->restrictions)) return not_shown;
+  if (!c) return not_shown;
   ObThis* const s = c.session();
+  if (reaches_out && s->restrictions) return not_shown;
   const ThreadBinding binding(s);
   const RtLevelGuard level(s);
   auto& record = dynamic_cast<OleRecord&>(c.record());
@@ -297,7 +310,8 @@ int32_t KXROI_ControlInsertClass(uint32_t window, const char16_t* name) {
 }
 int32_t KXROI_ControlInsert(uint32_t window, const char16_t* file, int32_t linked) {
   return ask_component(window, true, [&](OleRecord&, KXOLEIP& control) {
-    return linked ? control.LinkTo(given(file), u"") : control.InsertFile(given(file));
+    if (linked) return control.LinkTo(given(file), u"");
+    return control.InsertFile(given(file));
   });
 }
 int32_t KXROI_ControlOpen(uint32_t window, const char16_t* file) {
@@ -335,13 +349,15 @@ int32_t KXROI_ControlClipboardPaste(uint32_t window) {
   return ask_component(window, true, [](OleRecord& record, KXOLEIP&) { return paste(record, false); });
 }
 
+// Answers the whole size, and copies only into a buffer that is large enough.
 int32_t KXROI_ControlGetBinary(uint32_t window, void* buffer, int32_t size) {
   const Asked c = component(window);
   if (!c) return not_shown;
   const std::shared_ptr<KXOLEIP> control = dynamic_cast<OleRecord&>(c.record()).control;
   const ThreadBinding binding(c.session());
   const std::vector<uint8_t> bytes = control->GetBinary();
-  if (buffer && size >= 0 && bytes.size() <= size_t(size)) std::ranges::copy(bytes, static_cast<uint8_t*>(buffer));
+  const bool has_room = size >= 0 && bytes.size() <= size_t(size);
+  if (buffer && has_room) std::ranges::copy(bytes, static_cast<uint8_t*>(buffer));
   return int32_t(bytes.size());
 }
 int32_t KXROI_ControlSetBinary(uint32_t window, const void* bytes, int32_t size) {
@@ -361,7 +377,8 @@ constexpr int32_t no_window = -4075;
 
 Asked list_in(uint32_t window) {
   const Asked list(window, ids::type::listbox);
-  return list ? list : Asked(window, ids::type::dropdownlistbox);
+  if (list) return list;
+  return {window, ids::type::dropdownlistbox};
 }
 
 void fill(const Asked& list, const std::vector<std::u16string>& lines) {
@@ -374,10 +391,11 @@ void fill(const Asked& list, const std::vector<std::u16string>& lines) {
 
 int32_t KXOLE_EnumTypeInfoToListBox(uint32_t window, const GUID* component, int32_t kind) {
   const Asked list = list_in(window);
+  if (!list) return no_window;
   std::vector<std::u16string> lines;
   const auto add = [](const char16_t* line, void* to) { static_cast<decltype(&lines)>(to)->emplace_back(line); };
-  if (!list) return no_window;
-  if (const int32_t code = KXOLE_EnumTypeInfoOfCLSID(component, kind, add, &lines)) return code;
+  const int32_t code = KXOLE_EnumTypeInfoOfCLSID(component, kind, add, &lines);
+  if (code) return code;
   fill(list, lines);
   return 0;
 }
@@ -385,20 +403,24 @@ int32_t KXOLE_EnumTypeInfoToListBox(uint32_t window, const GUID* component, int3
 // A component that works for a server has nobody to show it to.
 int32_t KXROI_ErrorMessage(uint32_t window, int32_t code) {
   const std::shared_ptr<CtlData> record = record_of_own(window);
+  const bool can_tell = record && !record->runtime->server_component;
+  if (code == 0 || !can_tell) return code < 0;
+
+  // Two numbers can be packed into the code: the error's, and one that belongs to it. A sign alone fills the upper
+  // half.
   const auto high = int16_t(code >> 16);
   const auto low = int16_t(code);
-  const bool packed = high != 0 && high != -1;
-  const int32_t shown = packed ? high : low;
-  const int32_t number = packed ? low : 0;
-  if (record && code && !record->runtime->server_component) {
-    const ThreadBinding binding(record->runtime);
-    const std::u16string_view format = message_text(code > 0 ? 8021 : 8022);
-    FN_MessageBox(record->runtime, u"KX Remote Object", format_text(format, -shown, KXROI_ErrorText(shown), number),
-                  box_ok);
-  }
+  const bool is_packed = high != 0 && high != -1;
+  const int32_t error = is_packed ? high : low;
+  const int32_t number = is_packed ? low : 0;
+  const ThreadBinding binding(record->runtime);
+  const std::u16string_view format = message_text(code > 0 ? 8021 : 8022);
+  const std::u16string text = format_text(format, -error, KXROI_ErrorText(error), number);
+  FN_MessageBox(record->runtime, u"KX Remote Object", text, box_ok);
   return code < 0;
 }
 
+// Every name by which a component can be made: a key that names a class.
 int32_t KXROI_DispatcherClassNameListBox(uint32_t window) {
   const Asked list = list_in(window);
   if (!list) return no_window;
@@ -412,5 +434,6 @@ int32_t KXROI_DispatcherClassNameListBox(uint32_t window) {
 int32_t KXOLE_ShowObjectBrowser(char16_t* buffer, int32_t size) { return give(browse_classes(), buffer, size); }
 
 int32_t KXOLE_ShowBrowseControlSheet(const GUID* component) {
-  return component ? KXOLE_BrowseControlSheet(*component) : no_window;
+  if (!component) return no_window;
+  return KXOLE_BrowseControlSheet(*component);
 }

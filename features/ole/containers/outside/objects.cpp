@@ -13,23 +13,28 @@
 namespace kx::ole {
 namespace {
 
-// The value of an argument; what the caller left out or can't be changed reads as nothing.
+// The arguments of a call. One that the caller has left out, or that can't be changed, reads as 0 or an empty text.
 class Given {
  public:
   explicit Given(std::span<const VARIANT> arguments) : arguments_(arguments) {}
   int32_t number(size_t i) const {
-    const std::optional<Variant> v = i < arguments_.size() ? com::changed(arguments_[i], VT_I4) : std::nullopt;
-    return v ? v->lVal : 0;
+    const std::optional<Variant> value = as(i, VT_I4);
+    return value ? value->lVal : 0;
   }
   std::u16string text(size_t i) const {
-    const std::optional<Variant> v = i < arguments_.size() ? com::changed(arguments_[i], VT_BSTR) : std::nullopt;
-    return std::u16string(v ? com::text_of(v->bstrVal) : u"");
+    const std::optional<Variant> value = as(i, VT_BSTR);
+    return std::u16string(value ? com::text_of(value->bstrVal) : u"");
   }
 
  private:
+  std::optional<Variant> as(size_t i, VARTYPE type) const {
+    if (i >= arguments_.size()) return {};
+    return com::changed(arguments_[i], type);
+  }
   const std::span<const VARIANT> arguments_;
 };
 
+// For functions that fill a buffer and answer the whole length. A long text is asked for twice.
 template <class Read>
 Variant text_from(const Read& read) {
   std::u16string text(256, u'\0');
@@ -38,10 +43,12 @@ Variant text_from(const Read& read) {
     text.assign(size_t(length) + 1, u'\0');
     read(text.data(), int32_t(text.size()));
   }
-  return length > 0 ? Variant(std::u16string_view(text.c_str())) : Variant::of_type(VT_NULL);
+  if (length <= 0) return Variant::of_type(VT_NULL);
+  return Variant(std::u16string_view(text.c_str()));
 }
 
-// Answers whether the call went well, where it has further results; those go to arguments by reference.
+// What the three components have in common. A member with several results gives them to arguments by reference, and
+// answers whether the call went well.
 class Outside : public com::Members {
  public:
   explicit Outside(const CLSID& id) {
@@ -62,6 +69,7 @@ class Outside : public com::Members {
 
  protected:
   std::span<const OLECHAR* const> names() const override { return names_; }
+  // The values go to the arguments from `first` on; zeros after a failure.
   static HRESULT results(Call& c, size_t first, bool good, std::initializer_list<int32_t> values) {
     for (const int32_t value : values) {
       if (first < c.arguments.size()) com::store_through(c.place(first), Variant(good ? value : 0));
@@ -111,8 +119,9 @@ class FNX_RavelinObject final : public Outside {
       }
       case get_current_item_string: {
         std::u16string text(INT16_MAX, u'\0');
-        const bool there = FNX_RavelinGetItemString(w, row(), column(), text.data(), INT16_MAX) == 1;
-        return c.answer(there ? Variant(std::u16string_view(text.c_str())) : Variant::of_type(VT_NULL));
+        const bool found = FNX_RavelinGetItemString(w, row(), column(), text.data(), INT16_MAX) == 1;
+        if (!found) return c.answer(Variant::of_type(VT_NULL));
+        return c.answer(Variant(std::u16string_view(text.c_str())));
       }
       case describe: {
         const std::u16string request = given.text(0);
@@ -226,15 +235,18 @@ class FNX_RuntimeObject final : public Outside {
       case get_control_object: {
         CLSID wanted;
         const std::u16string name = given.text(1);
-        const bool known =
+        const bool is_known =
             SUCCEEDED(CLSIDFromString(name.c_str(), &wanted)) || SUCCEEDED(CLSIDFromProgID(name.c_str(), &wanted));
-        const Ref<IDispatch> made =
-            known && wanted != CLSID_RuntimeWindows ? object_of_class(wanted, window) : Ref<IDispatch>();
+        Ref<IDispatch> made;
+        if (is_known && wanted != CLSID_RuntimeWindows) made = object_of_class(wanted, window);
+        // An object that doesn't fit the window can't be attached, and isn't given out.
         Variant attached;
         Variant number(int32_t{0});
         number.lVal = int32_t(window);
         if (made) com::invoke(made.get(), u"Attach", DISPATCH_METHOD, {&number, 1}, attached);
-        return c.answer(attached.vt == VT_BOOL && attached.boolVal ? Variant(made) : Variant(Ref<IDispatch>()));
+        const bool fits = attached.vt == VT_BOOL && attached.boolVal;
+        if (!fits) made = {};
+        return c.answer(Variant(made));
       }
       case get_windows: {
         std::vector<Variant> numbers;
@@ -253,7 +265,8 @@ class FNX_RuntimeObject final : public Outside {
 Ref<IDispatch> object_of_class(const CLSID& id, uint32_t window) {
   if (id == CLSID_RuntimeWindows) return new FNX_RuntimeObject;
   if (id == CLSID_RuntimeGrid) return new FNX_RavelinObject(window);
-  return id == CLSID_RuntimeRichText ? new FNX_RichTextObject(window) : Ref<IDispatch>();
+  if (id == CLSID_RuntimeRichText) return new FNX_RichTextObject(window);
+  return {};
 }
 
 class FNX_ClassFactory final : public com::Object<IClassFactory> {
@@ -261,7 +274,8 @@ class FNX_ClassFactory final : public com::Object<IClassFactory> {
   explicit FNX_ClassFactory(const CLSID& id) : id_(id) {}
   HRESULT CreateInstance(IUnknown* outer, const IID* wanted, void** out) override {
     *out = nullptr;
-    return outer ? CLASS_E_NOAGGREGATION : object_of_class(id_, 0)->QueryInterface(wanted, out);
+    if (outer) return CLASS_E_NOAGGREGATION;
+    return object_of_class(id_, 0)->QueryInterface(wanted, out);
   }
   HRESULT LockServer(int32_t) override { return S_OK; }
 
@@ -280,7 +294,8 @@ struct FNX_ClassObjectRegistrar : FeatureState {
 }  // namespace
 }  // namespace kx::ole
 
-// For the runtime, when the settings offer an application's windows to other programs. Whether these can come.
+// For the runtime, when the settings offer an application's windows to other programs. Answers whether other programs
+// can reach them.
 extern "C" bool FNX_ClassObjectsCreate(kx::ObThis* s) {
   using namespace kx::ole;
   bool reachable = false;
@@ -289,7 +304,7 @@ extern "C" bool FNX_ClassObjectsCreate(kx::ObThis* s) {
     const kx::com::Ref<IClassFactory> factory = new FNX_ClassFactory(id);
     const HRESULT offered = CoRegisterClassObject(&id, factory.get(), CLSCTX_SERVER, &cookie);
     if (SUCCEEDED(offered)) kx::state_of<FNX_ClassObjectRegistrar>(s).cookies.push_back(cookie);
-    reachable |= offered == S_OK;
+    if (offered == S_OK) reachable = true;
   }
   return reachable;
 }
