@@ -43,18 +43,18 @@ constexpr int16_t was_cancelled = 1;
 
 }  // namespace
 
-int16_t ClipboardCopy(OleRecord& c) {
-  if (!c.control->object()) return empty;
-  const Ref<IDataObject> data = data_of_component(*c.control);
+int16_t ClipboardCopy(OleRecord& record) {
+  if (!record.control->object()) return empty;
+  const Ref<IDataObject> data = data_of_component(*record.control);
   if (!data) return not_copied;
-  ui::set_clipboard(clips_of(c, data.get()));
+  ui::set_clipboard(clips_of(record, data.get()));
   return 0;
 }
 
-int16_t paste(OleRecord& c, bool link) {
+int16_t paste(OleRecord& record, bool link) {
   const Ref<IDataObject> data = clipboard_data();
   if (OleQueryCreateFromData(data.get(), link) != S_OK) return nothing_there;
-  return SUCCEEDED(put_in(*c.control, data.get(), link)) ? 0 : not_done;
+  return SUCCEEDED(put_in(*record.control, data.get(), link)) ? 0 : not_done;
 }
 
 namespace {
@@ -104,7 +104,7 @@ Ref<IDataObject> data_of_component(KXOLEIP& control) {
   return data;
 }
 
-std::vector<display::Clip> clips_of(const OleRecord& c, IDataObject* data) {
+std::vector<display::Clip> clips_of(const OleRecord& record, IDataObject* data) {
   std::vector<display::Clip> clips;
   BSTR type;
   for (uint32_t i = 0; data->GetFormat(i, &type) == S_OK; ++i) {
@@ -112,7 +112,7 @@ std::vector<display::Clip> clips_of(const OleRecord& c, IDataObject* data) {
     std::optional<std::string> bytes = com::data_of(data, name.c_str());
     if (bytes) clips.push_back({to_utf8(name), std::move(*bytes)});
   }
-  const draw::ImageRef picture = c.widget->ended() ? nullptr : ui::picture_of(*c.widget);
+  const draw::ImageRef picture = record.widget->ended() ? nullptr : ui::picture_of(*record.widget);
   if (picture && !std::ranges::count(clips, "image/png", &display::Clip::type)) {
     const std::vector<uint8_t> png = picture->png();
     clips.push_back({"image/png", std::string(png.begin(), png.end())});
@@ -128,29 +128,29 @@ using ole::OleRecord, ole::not_shown;
 
 int32_t fnOLECopy(ObThis* s, uint32_t) {
   return method<int16_t>(
-      s, [](OleRecord& c) { return ole::ClipboardCopy(c); }, not_shown);
+      s, [](OleRecord& record) { return ole::ClipboardCopy(record); }, not_shown);
 }
 int32_t fnOLECut(ObThis* s, uint32_t) {
   return method<int16_t>(
       s,
-      [](OleRecord& c) {
-        const int16_t copied = ole::ClipboardCopy(c);
-        if (!copied) c.control->Clear();
+      [](OleRecord& record) {
+        const int16_t copied = ole::ClipboardCopy(record);
+        if (!copied) record.control->Clear();
         return copied;
       },
       not_shown);
 }
 int32_t fnOLEPaste(ObThis* s, uint32_t) {
   return method<int32_t>(
-      s, [](OleRecord& c) { return int32_t(ole::paste(c, false)); }, not_shown);
+      s, [](OleRecord& record) { return int32_t(ole::paste(record, false)); }, not_shown);
 }
 int32_t fnPasteLink(ObThis* s, uint32_t) {
   return method<int16_t>(
-      s, [](OleRecord& c) { return ole::paste(c, true); }, not_shown);
+      s, [](OleRecord& record) { return ole::paste(record, true); }, not_shown);
 }
 int32_t fnPasteSpecial(ObThis* s, uint32_t) {
   return method<int16_t>(
-      s, [](OleRecord& c) { return ole::ClipboardPasteSpecial(c); }, not_shown);
+      s, [](OleRecord& record) { return ole::ClipboardPasteSpecial(record); }, not_shown);
 }
 
 }  // namespace kx

@@ -202,8 +202,8 @@ HRESULT Component::PropertyNotice(DISPID id, bool asks) {
 
 HRESULT EventSink::QueryInterface(const IID* id, void** out) {
   // Controls ask for their own event interface, whose calls come through IDispatch.
-  const std::shared_ptr<Component> c = link_.lock();
-  const bool wants_events = id && c && c->is_event_interface(*id);
+  const std::shared_ptr<Component> component = link_.lock();
+  const bool wants_events = id && component && component->is_event_interface(*id);
   return Object::QueryInterface(wants_events ? &IID_IDispatch : id, out);
 }
 
@@ -211,9 +211,9 @@ HRESULT EventSink::Invoke(DISPID id, const IID* null, LCID, uint16_t, DISPPARAMS
                           EXCEPINFO* exception, uint32_t*) {
   if (null && *null != IID_NULL) return E_INVALIDARG;
   if (!given || (given->cArgs && !given->rgvarg)) return E_INVALIDARG;
-  const std::shared_ptr<Component> c = link_.lock();
-  if (!c) return E_FAIL;
-  return c->DispatchEvent(id, given, result, exception);
+  const std::shared_ptr<Component> component = link_.lock();
+  if (!component) return E_FAIL;
+  return component->DispatchEvent(id, given, result, exception);
 }
 
 }  // namespace kx::ole

@@ -83,11 +83,11 @@ int32_t get_data(ObThis* s, bool as_text) {
   const std::u16string type = type_of(arguments.any());
   RefPackage* const variable = arguments.place();
   return answer(s, arguments, {}, [&](KXOLEIP& control) -> int16_t {
-    const auto c = control.component();
-    if (!c) return -1;
+    const auto component = control.component();
+    if (!component) return -1;
     std::optional<std::string> bytes;
-    c->ask([&] {
-      const com::Ref data = com::query<IDataObject>(c->object.get());
+    component->ask([&] {
+      const com::Ref data = com::query<IDataObject>(component->object.get());
       bytes = com::data_of(data.get(), type.c_str());
       return S_OK;
     });
@@ -109,11 +109,11 @@ int32_t set_data(ObThis* s, bool as_text) {
     bytes.assign(given.begin(), given.end());
   }
   return answer(s, arguments, {}, [&](KXOLEIP& control) -> int16_t {
-    const auto c = control.component();
-    if (!c) return -1;
+    const auto component = control.component();
+    if (!component) return -1;
     const Variant array(com::byte_array(bytes));
-    const HRESULT set = c->ask([&]() -> HRESULT {
-      const com::Ref data = com::query<IDataObject>(c->object.get());
+    const HRESULT set = component->ask([&]() -> HRESULT {
+      const com::Ref data = com::query<IDataObject>(component->object.get());
       if (!data || array.vt == VT_EMPTY) return E_NOINTERFACE;
       return data->SetData(type.c_str(), array.parray);
     });
@@ -178,13 +178,13 @@ int32_t fnOLESaveAs(ObThis* s, uint32_t count) {
 // Saving or clearing runs the component, which may close the window. So the control is held meanwhile.
 int32_t fnOLESave(ObThis* s, uint32_t) {
   return method<int16_t>(
-      s, [](OleRecord& c) { return std::shared_ptr(c.control)->Save(); }, not_shown);
+      s, [](OleRecord& record) { return std::shared_ptr(record.control)->Save(); }, not_shown);
 }
 int32_t fnOLEClear(ObThis* s, uint32_t) {
   return method<int16_t>(
       s,
-      [](OleRecord& c) {
-        std::shared_ptr(c.control)->Clear();
+      [](OleRecord& record) {
+        std::shared_ptr(record.control)->Clear();
         return 0;
       },
       not_shown);
@@ -196,20 +196,20 @@ int32_t fnActivate(ObThis* s, uint32_t) {
   enum class How : uint16_t { offsite = ids::omactivationtype::offsite, inplace = ids::omactivationtype::inplace };
   return method<int16_t>(
       s,
-      [](OleRecord& c, How how) {
-        return std::shared_ptr(c.control)->Activate(how == How::offsite ? OLEIVERB_OPEN : OLEIVERB_UIACTIVATE);
+      [](OleRecord& record, How how) {
+        return std::shared_ptr(record.control)->Activate(how == How::offsite ? OLEIVERB_OPEN : OLEIVERB_UIACTIVATE);
       },
       not_shown);
 }
 int32_t fnDoVerb(ObThis* s, uint32_t) {
   return method<int16_t>(
-      s, [](OleRecord& c, int16_t verb) { return std::shared_ptr(c.control)->Activate(verb); }, not_shown);
+      s, [](OleRecord& record, int16_t verb) { return std::shared_ptr(record.control)->Activate(verb); }, not_shown);
 }
 int32_t fnSelectObject(ObThis* s, uint32_t) {
   return method<int16_t>(
       s,
-      [](OleRecord& c, bool on) {
-        c.select(on);
+      [](OleRecord& record, bool on) {
+        record.select(on);
         return 0;
       },
       not_shown);
@@ -229,10 +229,10 @@ int32_t KXROI_ControlsysGetDocFileName(ObThis* s, uint32_t) {
 int32_t KXROI_ControlsysGetLinkItem(ObThis* s, uint32_t) {
   return text_answer(s, [](KXOLEIP& control) {
     BSTR name = nullptr;
-    const auto c = control.component();
-    if (c) {
-      c->ask([&]() -> HRESULT {
-        const com::Ref source = com::moniker_of(c->object.get());
+    const auto component = control.component();
+    if (component) {
+      component->ask([&]() -> HRESULT {
+        const com::Ref source = com::moniker_of(component->object.get());
         if (!source) return S_FALSE;
         return source->GetDisplayName(&name);
       });
@@ -259,7 +259,7 @@ int32_t KXROI_ControlsysSetObjectData(ObThis* s, uint32_t) {
 int32_t KXROI_ControlsysGetNativePointer(ObThis* s, uint32_t) {
   Arguments arguments(s);
   RefPackage* const variable = arguments.place();
-  return answer(s, arguments, {}, [&](KXOLEIP& c) { return lend_pointer(s, c.object().get(), variable); });
+  return answer(s, arguments, {}, [&](KXOLEIP& control) { return lend_pointer(s, control.object().get(), variable); });
 }
 int32_t KXROI_ControlsysReleaseNativePointer(ObThis* s, uint32_t) {
   Arguments arguments(s);

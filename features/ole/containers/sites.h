@@ -9,7 +9,7 @@ namespace kx::ole {
 // The Component, as long as there is one and it is asked on its own thread.
 class ComponentLink {
  public:
-  explicit ComponentLink(const std::shared_ptr<Component>& c) : component_(c) {}
+  explicit ComponentLink(const std::shared_ptr<Component>& component) : component_(component) {}
   std::shared_ptr<Component> lock() const {
     if (thread_ != std::this_thread::get_id()) return nullptr;
     std::shared_ptr<Component> component = component_.lock();
@@ -26,7 +26,7 @@ class ComponentLink {
 class ClientSite final : public com::Object<IOleClientSite, IAdviseSink, IOleInPlaceSite, IOleControlSite,
                                             IPropertyNotifySink, IOleDocumentSite, com::UntypedDispatch> {
  public:
-  explicit ClientSite(const std::shared_ptr<Component>& c) : link_(c) {}
+  explicit ClientSite(const std::shared_ptr<Component>& component) : link_(component) {}
   HRESULT QueryInterface(const IID*, void** out) override;
 
   void OnDataChange() override;
@@ -80,7 +80,7 @@ class ClientSite final : public com::Object<IOleClientSite, IAdviseSink, IOleInP
 // Where a control's events arrive. Each goes on to the event of the script that has its name.
 class EventSink final : public com::Object<com::UntypedDispatch> {
  public:
-  explicit EventSink(const std::shared_ptr<Component>& c) : link_(c) {}
+  explicit EventSink(const std::shared_ptr<Component>& component) : link_(component) {}
   HRESULT QueryInterface(const IID*, void** out) override;
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const*, uint32_t, LCID, DISPID*) override { return E_NOTIMPL; }
   HRESULT Invoke(DISPID, const IID*, LCID, uint16_t flags, DISPPARAMS*, VARIANT*, EXCEPINFO*, uint32_t*) override;

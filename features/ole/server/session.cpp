@@ -211,56 +211,56 @@ std::span<const OLECHAR* const> Session::names() const { return member_names; }
 HRESULT Session::GetTypeInfo(uint32_t, LCID, ITypeInfo** out) { return session_type_library()->GetTypeInfo(0, out); }
 
 // Checks and converts the arguments as the table above declares them.
-HRESULT Session::call(DISPID id, Call& c) {
+HRESULT Session::call(DISPID id, Call& call) {
   if (!on_own_thread()) return RPC_E_WRONG_THREAD;
   const auto is_called = [&](const FUNCDESC& member) {
     const bool puts = member.invkind == INVOKE_PROPERTYPUT;
-    return member.memid == id && puts == c.put;
+    return member.memid == id && puts == call.put;
   };
   const auto member = std::ranges::find_if(session_members, is_called);
   if (member == std::end(session_members)) return DISP_E_MEMBERNOTFOUND;
-  if (c.arguments.size() != member->cParams) return DISP_E_BADPARAMCOUNT;
+  if (call.arguments.size() != member->cParams) return DISP_E_BADPARAMCOUNT;
   std::vector<Variant> arguments(member->cParams);
   for (size_t i = 0; i < arguments.size(); ++i) {
     const VARTYPE type = member->rgParams[i].tdesc.vt;
     const bool is_answer = type == VT_PTR;  // the client's variable, in which it expects something
     if (is_answer) {
-      if (!(c.place(i).vt & VT_BYREF)) return DISP_E_TYPEMISMATCH;
+      if (!(call.place(i).vt & VT_BYREF)) return DISP_E_TYPEMISMATCH;
       continue;
     }
-    const HRESULT result = VariantChangeType(&arguments[i], &c.arguments[i], type);
+    const HRESULT result = VariantChangeType(&arguments[i], &call.arguments[i], type);
     if (FAILED(result)) return result;
   }
-  return call_function(id, c, arguments);
+  return call_function(id, call, arguments);
 }
 
-HRESULT Session::call_function(DISPID id, Call& c, std::span<const Variant> arguments) {
+HRESULT Session::call_function(DISPID id, Call& call, std::span<const Variant> arguments) {
   const Ref keep(this);
   switch (id) {
     case library_list:
     case get_library_list:
     case set_library_list:
-      if (arguments.empty()) return c.answer(Variant(libraries_));
+      if (arguments.empty()) return call.answer(Variant(libraries_));
       if (!SysStringLen(arguments[0].bstrVal)) return DISP_E_PARAMNOTFOUND;
       libraries_ = arguments[0].bstrVal;
-      if (c.put) return S_OK;
-      return c.answer(Variant(0));
+      if (call.put) return S_OK;
+      return call.answer(Variant(0));
     case machine_code:
     case get_machine_code:
     case set_machine_code:
       if (!arguments.empty()) machine_code_ = arguments[0].boolVal;
-      return c.answer(Variant::boolean(machine_code_));
-    case create_object: return c.answer(Variant(CreateObjectInstance(com::text_of(arguments[0].bstrVal), IID_NULL)));
+      return call.answer(Variant::boolean(machine_code_));
+    case create_object: return call.answer(Variant(CreateObjectInstance(com::text_of(arguments[0].bstrVal), IID_NULL)));
     case generate_guid:
-      c.result = Variant(0);
-      return com::store_through(c.place(0), Variant(com::text_of(com::new_id())));
-    case generate_reg_file: return c.answer(Variant(GenerateRegFile(arguments)));
-    case generate_type_lib: return c.answer(Variant(GenerateTypeLib(arguments)));
-    case get_version: return com::store_through(c.place(0), Variant(10.2));
+      call.result = Variant(0);
+      return com::store_through(call.place(0), Variant(com::text_of(com::new_id())));
+    case generate_reg_file: return call.answer(Variant(GenerateRegFile(arguments)));
+    case generate_type_lib: return call.answer(Variant(GenerateTypeLib(arguments)));
+    case get_version: return com::store_through(call.place(0), Variant(10.2));
   }
   // get_version_info: major, minor, fix, build and flags.
   const int32_t versions[] = {10, 2, 1, 9858, 0x10010};
-  for (size_t i = 0; i < std::size(versions); ++i) com::store_through(c.place(i), Variant(versions[i]));
+  for (size_t i = 0; i < std::size(versions); ++i) com::store_through(call.place(i), Variant(versions[i]));
   return S_OK;
 }
 
