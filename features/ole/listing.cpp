@@ -29,6 +29,7 @@ const TYPEATTR* named_type(const TLIBATTR& library, TYPEDESC& type) {
   return nullptr;
 }
 
+// The message that names a type without its brackets.
 int text_of_type(int type, const TYPEATTR* named) {
   switch (type) {
     case VT_NULL:
@@ -42,6 +43,7 @@ int text_of_type(int type, const TYPEATTR* named) {
   }
 }
 
+// "REF LONG" or "STRING[]", in the words of the messages; empty for no type at all.
 std::u16string KXOLE_TypeDescAsString(const TLIBATTR& library, TYPEDESC type) {
   const TYPEATTR* named = named_type(library, type);
   const bool is_pointer = type.vt == VT_PTR;
@@ -121,6 +123,7 @@ std::u16string KXROI_ConvertIfKeyWord(const std::u16string& name) {
   return std::u16string(message_text(8042)) + name;
 }
 
+// What a script would declare a parameter as.
 std::u16string_view script_type(const TLIBATTR& library, TYPEDESC type) {
   const TYPEATTR* const named = named_type(library, type);
   switch (type.vt == VT_PTR ? type.inner : type.vt) {
@@ -146,6 +149,7 @@ std::u16string_view script_type(const TLIBATTR& library, TYPEDESC type) {
   }
 }
 
+// "event NAME(ref long ROWS, string a2)". Parameters without a name are numbered.
 std::u16string KXOLE_DeclareTypeInfoEvent(const TLIBATTR& library, const FUNCDESC& event) {
   std::u16string line = u"event " + KXROI_ConvertIfKeyWord(event.name) + u"(";
   for (uint32_t i = 0; i < event.cParams; ++i) {
@@ -171,6 +175,8 @@ bool is_listed(const FUNCDESC& member, int32_t kind) {
   return kind == KXOLE_FUNCTIONS && has_subscripts;
 }
 
+// A line for each member of the wanted kind. Below a property whose type is an enumeration, there is one for each
+// value.
 void KXOLE_EnumTypeInfoText(const TLIBATTR& library, const TYPEATTR& type, int32_t kind, const Each& each) {
   for (const FUNCDESC& member : std::span(type.rgFuncs, type.cFuncs)) {
     if (kind == KXOLE_EVENT_DECLARATIONS) each(KXOLE_DeclareTypeInfoEvent(library, member));
@@ -201,6 +207,7 @@ bool ask_for_description(const CLSID& id, Ref<ITypeLib>& library, Ref<ITypeInfo>
 }  // namespace
 }  // namespace kx::ole
 
+// The description comes from the registered type library, or from the component itself.
 int32_t KXOLE_EnumTypeInfoOfCLSID(const CLSID* id, int32_t kind, void (*each)(const OLECHAR*, void*), void* context) {
   using namespace kx;
   constexpr int32_t none_registered = -4150;

@@ -63,6 +63,7 @@ int32_t whole(const std::optional<Variant>& value) {
   return number ? number->lVal : 0;
 }
 
+// Decimals go as texts, which lose no digit.
 VARTYPE type_to_ask_for(uint16_t type) {
   switch (type) {
     case type_string:
@@ -92,6 +93,7 @@ std::optional<ResultCell> cell_of(const VARIANT& v, uint16_t type) {
   return std::vector(bytes, bytes + array->cElements);
 }
 
+// A whole number goes as one, so that the recordset doesn't have to guess.
 Variant variant_of(const ResultCell& cell, uint16_t type) {
   if (const auto* text = std::get_if<std::u16string>(&cell)) return Variant(*text);
   if (const auto* number = std::get_if<Decimal>(&cell)) return Variant(dec_to_double(*number));
@@ -209,6 +211,7 @@ int32_t KXADO_SetResultSet(ObThis* s, uint32_t) {
   return take_rows(s, FromResultSet(result_set_of(s, Arguments(s).object())));
 }
 
+// The oleobject in the script's variable is connected with the recordset.
 int32_t KXADO_GetRecordSet(ObThis* s, uint32_t) {
   RefPackage* const variable = Arguments(s).place();
   const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;

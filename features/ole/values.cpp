@@ -54,6 +54,7 @@ VARTYPE element_type(ObThis* s, const ScriptArray& array) {
   return VT_DISPATCH;
 }
 
+// VARIANTs count subscripts from 0, whatever the script's array begins with.
 std::optional<Variant> array_variant(ObThis* s, const ScriptArray& array, bool wrap, int depth) {
   std::vector<SAFEARRAYBOUND> bounds;
   for (const ArrayBound& bound : ob_get_array_info(array)) bounds.push_back({uint32_t(bound.extent()), 0});
@@ -66,6 +67,7 @@ std::optional<Variant> array_variant(ObThis* s, const ScriptArray& array, bool w
   return made;
 }
 
+// Nothing for a value that components can't have.
 std::optional<Variant> variant_of(ObThis* s, const OBDATA& value, bool wrap, int depth) {
   if (value.is_reference()) {
     const OBDATA* const place = value.ref ? ot_ref_place(s, *value.ref) : nullptr;

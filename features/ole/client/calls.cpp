@@ -93,6 +93,7 @@ class Parameters {
   }
 
  private:
+  // False when the variable's type doesn't take the value.
   static bool store(ObThis* s, RefPackage& variable, const VARIANT& v) {
     const OBDATA* const place = ot_ref_place(s, variable);
     if (!place) return false;
@@ -128,6 +129,7 @@ class Call {
     else arguments_.push_back(argument);
   }
 
+  // Tries until the component has answered, or a script has settled the failure in one of its events.
   int32_t run() {
     for (;;) {
       const Outcome outcome = attempt();
@@ -166,6 +168,7 @@ class Call {
     if (uses <= 1) self->destroy(true);
   }
 
+  // The expression in which the call stands gets the result.
   int32_t answer() {
     DestroyIfUnreferenced();
     if (access_ == Access::put) {
@@ -201,6 +204,7 @@ class Call {
                   node_string(s_, error.class_name), node_string(s_, error.routine_name), node_uint(error.line)}});
   }
 
+  // Messages stand in for texts that the component hasn't given.
   Action fire_exception(const EXCEPINFO& raised) {
     const auto text = [this](BSTR given, int message_instead) {
       return node_string(s_, given ? std::u16string_view(given) : message_text(message_instead));

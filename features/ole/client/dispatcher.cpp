@@ -38,6 +38,7 @@ Connected Dispatcher::connect(IUnknown* object) {
   return object_ ? connected : not_callable;
 }
 
+// A transaction context makes objects that are committed or taken back together. It stays for further ones.
 Connected Dispatcher::OpenNew(std::u16string_view type, bool in_transaction) {
   if (fixed_) return of_a_control;
   const std::optional<CLSID> id = class_named(type);
@@ -115,6 +116,7 @@ std::optional<Dispatcher::Member> Dispatcher::LookUpMember(Access access, std::u
   return {};
 }
 
+// Components of others have no member of that name, and are asked for it only once.
 std::optional<Dispatcher::Member> Dispatcher::LookUpItems(Access access, const std::u16string& name) {
   if (!foreign_items_.contains(name)) {
     const std::optional<Member> own = LookUpMember(access, name + u"[]");

@@ -12,6 +12,7 @@ struct Connection {
   ObThis* session;
   Dispatcher dispatcher;
 
+  // `way` says whether the member is called, read or written: one of the DISPATCH_ numbers.
   int32_t call(const char16_t* name, uint16_t way, std::span<const VARIANT> given, VARIANT* out) {
     const Ref object(dispatcher.object());
     if (!object) return RPC_E_DISCONNECTED;

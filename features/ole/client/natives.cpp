@@ -84,6 +84,7 @@ int16_t ole::lend_pointer(ObThis* s, IUnknown* object, RefPackage* variable) {
   return 0;
 }
 
+// A variable without a number has nothing to give back.
 int16_t ole::give_back_pointer(ObThis* s, RefPackage* variable) {
   const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
   const uint32_t handle = place ? ot_get_ulong_value(*place) : 0;
@@ -114,6 +115,7 @@ std::optional<std::u16string> ole::default_text(ObThis* s, OB_OBJECT_BASE* objec
   return std::u16string(com::text_of(text.bstrVal));
 }
 
+// Works while the application is ending, too: its last scripts may still call components.
 OB_OBJECT_BASE* ole::create_oleobject(ObThis* s, IDispatch* given) {
   const RunsAllTheSame runs(s);
   OB_OBJECT_BASE* const object = ob_create_object(s, class_handle(s->typedef_group_id, ids::type::oleobject));
@@ -123,6 +125,7 @@ OB_OBJECT_BASE* ole::create_oleobject(ObThis* s, IDispatch* given) {
   return object;
 }
 
+// The number is the first free one above the last. It is never 0, which objects have before this.
 int32_t KXROI_Create_Object(ObThis* s, uint32_t) {
   Dispatchers& state = state_of<Dispatchers>(s);
   do {

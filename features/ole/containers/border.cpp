@@ -44,7 +44,7 @@ class Strip final : public ui::Widget {
 }  // namespace
 
 ui::Size Component::BorderArea() const {
-  const ui::Ref<WindowRecord> window = site() ? menu_window(*site()) : nullptr;
+  const ui::Ref<WindowRecord> window = menu_window(site());
   if (!window) return {};
   return FN_FrameRoom(*frame_of(*window)).size();
 }
@@ -52,7 +52,7 @@ ui::Size Component::BorderArea() const {
 // A frame takes the room from its sheets, and the component must still be in sight. In any other window the bars lie
 // over what is beside the control.
 bool Component::RequestBorderSpace(ui::Insets wanted) const {
-  const ui::Ref<WindowRecord> window = site() ? menu_window(*site()) : nullptr;
+  const ui::Ref<WindowRecord> window = menu_window(site());
   constexpr int32_t widest = 10'000;
   const auto [least, most] = std::minmax({wanted.left, wanted.top, wanted.right, wanted.bottom});
   if (!window || least < 0 || most > widest) return false;
@@ -76,7 +76,7 @@ bool Component::RequestBorderSpace(ui::Insets wanted) const {
 // Without widths, the component gives back its room, and no longer paints its bars.
 HRESULT Component::SetBorderSpace(ui::Insets wanted) {
   const auto self = shared_from_this();
-  const ui::Ref<WindowRecord> window = site() ? menu_window(*site()) : nullptr;
+  const ui::Ref<WindowRecord> window = menu_window(site());
   const bool none = wanted == ui::Insets();
   if (none && border_ == wanted) return S_OK;
   if (!none) {
@@ -100,6 +100,7 @@ HRESULT Component::SetBorderSpace(ui::Insets wanted) {
   return border_ == wanted ? S_OK : E_FAIL;
 }
 
+// Takes the bar's place out of the room that is left.
 static ui::Rect cut_strip(ui::Rect& from, uint32_t border, const ui::Insets& widths) {
   switch (border) {
     case BORDER_TOP: return from.cut_top(widths.top);
@@ -111,7 +112,7 @@ static ui::Rect cut_strip(ui::Rect& from, uint32_t border, const ui::Insets& wid
 
 // The bars at the top and the bottom are as wide as the frame, and those at the sides lie between them.
 void Component::place_bars() {
-  const ui::Ref<WindowRecord> window = site() ? menu_window(*site()) : nullptr;
+  const ui::Ref<WindowRecord> window = menu_window(site());
   if (!window) border_ = {};
   ui::Rect rest = window ? FN_FrameRoom(*frame_of(*window)) : ui::Rect();
   for (const uint32_t border : {BORDER_TOP, BORDER_BOTTOM, BORDER_LEFT, BORDER_RIGHT}) {

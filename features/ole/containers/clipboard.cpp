@@ -104,6 +104,7 @@ Ref<IDataObject> data_of_component(KXOLEIP& control) {
   return data;
 }
 
+// Other programs get at least a picture of the control.
 std::vector<display::Clip> clips_of(const OleRecord& record, IDataObject* data) {
   std::vector<display::Clip> clips;
   BSTR type;

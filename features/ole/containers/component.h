@@ -14,6 +14,7 @@ class EventSink;
 
 inline bool is_mouse(uint32_t message) { return message >= WM_MOUSEMOVE && message <= WM_MOUSEHWHEEL; }
 
+// Our calls into the component go through `ask`, and its own calls come in through its sites.
 class Component final : public std::enable_shared_from_this<Component> {
  public:
   explicit Component(KXOLEIP& owner);

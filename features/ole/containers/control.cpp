@@ -69,6 +69,8 @@ RECT KXOLEIP::area() const {
 
 // ---- In and out
 
+// Each step may run scripts or the component, which may replace the component again or close the window. So each looks
+// whether the next one still has a meaning.
 HRESULT KXOLEIP::Replace(const Make& make) {
   const auto keep = shared_from_this();
   if (!site_) return E_UNEXPECTED;
@@ -109,6 +111,7 @@ void KXOLEIP::Clear() {
   if (site_ && !component_) site_->replaced();
 }
 
+// The script's way to the component has to end while the site is still there.
 void KXOLEIP::site_ends() {
   settle({});
   const auto last = std::exchange(component_, nullptr);
@@ -165,6 +168,7 @@ int16_t KXOLEIP::LinkTo(const std::u16string& file, const std::u16string& item) 
   return item.empty() ? no_source : no_item;
 }
 
+// The file becomes the control's home, to which Save writes.
 int16_t KXOLEIP::Open(const std::u16string& file) {
   constexpr int16_t no_such_file = -1;
   if (!names_file(file)) return no_such_file;
@@ -185,6 +189,7 @@ int16_t KXOLEIP::Open(const std::u16string& file) {
   return 0;
 }
 
+// The member becomes the control's home.
 int16_t KXOLEIP::Open(const std::shared_ptr<KXROISTORAGE>& storage, const std::u16string& member) {
   constexpr int16_t not_open = -2;
   if (!storage || !storage->element()) return not_open;
@@ -272,6 +277,7 @@ int16_t KXOLEIP::Save() {
   return other;
 }
 
+// The file is replaced, and becomes the control's home.
 int16_t KXOLEIP::SaveAs(const std::u16string& file) {
   constexpr int16_t empty = -1;
   if (!component_) return empty;
@@ -288,6 +294,7 @@ int16_t KXOLEIP::SaveAs(const std::u16string& file) {
   return 0;
 }
 
+// The member becomes the control's home. The file is written when the storage is saved.
 int16_t KXOLEIP::SaveAs(const std::shared_ptr<KXROISTORAGE>& storage, const std::u16string& member) {
   constexpr int16_t empty = -1;
   constexpr int16_t bad_name = -3;
@@ -344,6 +351,7 @@ Ref<IStream> KXOLEIP::view_state() {
 
 // ---- Verbs
 
+// Of the component's answers, those that scripts can do something about have codes of their own.
 int16_t KXOLEIP::Activate(int32_t verb) {
   constexpr int16_t bad_verb = -2;
   constexpr int16_t not_implemented = -3;
@@ -371,6 +379,7 @@ void KXOLEIP::DoVerb(int32_t verb) {
   if (component) component->ask(component->object, [&](auto& it) { return it.DoVerb(verb, &position); });
 }
 
+// The component names the classes of its pages, which are shown in one sheet.
 HRESULT KXOLEIP::ShowPropertyFrame() {
   const auto component = component_;
   std::vector<CLSID> pages;
@@ -459,6 +468,7 @@ void KXOLEIP::Show(ui::Canvas& canvas, ui::Size size, const ui::Font& font) {
 
 // ---- What scripts learn of it
 
+// The control's field `object` is the oleobject through which scripts call the component.
 void KXOLEIP::UpdateDispatcher() {
   OB_OBJECT_BASE* const script = site_ ? site_->script() : nullptr;
   if (!script) return;

@@ -21,6 +21,7 @@ namespace kx::ole {
 
 class Component;
 
+// Who shows the component. It may end before the component does.
 class ControlSite {
  public:
   virtual ObThis* session() const = 0;
@@ -37,6 +38,7 @@ class ControlSite {
   ~ControlSite() = default;
 };
 
+// What a control has in it, and where that is saved.
 class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private StoredControl {
  public:
   explicit KXOLEIP(ControlSite& site) : site_(&site) {}

@@ -39,6 +39,7 @@ void add_file(std::vector<display::Clip>& clips, KXOLEIP& control) {
 
 }  // namespace
 
+// The component goes as the clipboard would have it, so every program that can paste can also take it.
 int16_t DoDragDrop(OleRecord& source) {
   constexpr int16_t empty = -1;
   constexpr int16_t other = -9;
@@ -104,6 +105,7 @@ void OleRecord::dragged_away(const ui::Cargo& cargo) {
   tell_of_drag(kxm_omndragleave, cargo);
 }
 
+// `taken` tells the source what has become of the component, so that it can let a moved one go.
 void OleRecord::dropped(const ui::Cargo& cargo, Drop by_keys, const std::function<void(Drop)>& taken) {
   const auto keep = self();
   const Drop effect = effect_of(cargo, by_keys);

@@ -32,6 +32,7 @@ Ref<ITypeInfo> event_description(IUnknown* object) {
   return {};
 }
 
+// What the control is told when the script's event has ended with an exception.
 HRESULT script_failed(EXCEPINFO* exception, std::u16string_view source) {
   constexpr int failed = 6;  // its text is 18006
   if (!exception) return DISP_E_EXCEPTION;
@@ -103,6 +104,7 @@ uint16_t Component::event_for(std::u16string_view name, const FUNCDESC& event) c
   return rtRoutineSearch(s_, {site()->script(), {}}, name, arguments, true);
 }
 
+// Only events for which there is a script are noted.
 void Component::BuildOCXEventMap(ITypeInfo& events) {
   const TYPEATTR& about = *events.GetTypeAttr();
   if (!site() || !site()->script()) return;

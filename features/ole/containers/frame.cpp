@@ -21,6 +21,7 @@ class Menus {
     }
   }
 
+  // The menus outlive the component for a while, and then do nothing.
   ui::Ref<const Guest> ready(const std::shared_ptr<Component>& component) {
     menus_->chosen = [ids = std::move(ids_), weak = std::weak_ptr(component)](uint16_t command) {
       const auto component = weak.lock();
@@ -44,6 +45,7 @@ class Menus {
   }
 
  private:
+  // An item without a text is a line between others.
   void fill(ui::MenuItem& item, const OLEMENUITEM& from, int depth) {
     item.text = from.text ? from.text : u"-";
     item.enabled = !(from.flags & MF_GRAYED);
@@ -91,7 +93,8 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
   }
   HRESULT SetStatusText(const OLECHAR* text) override {
     const auto component = link_.lock();
-    const ui::Ref<WindowRecord> window = component ? menu_window(*component->site()) : nullptr;
+    if (!component) return E_FAIL;
+    const ui::Ref<WindowRecord> window = menu_window(component->site());
     if (!window) return E_FAIL;
     const bool shown = FN_SetMicroHelp(*window, text ? text : u"") == 1;
     return shown ? S_OK : E_FAIL;
@@ -132,8 +135,9 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
 
 }  // namespace
 
-ui::Ref<WindowRecord> menu_window(ControlSite& site) {
-  const ui::Ref<CtlData> record = FN_FindRecordOfWindowOrParent(&site.shown_on());
+ui::Ref<WindowRecord> menu_window(ControlSite* site) {
+  if (!site) return nullptr;
+  const ui::Ref<CtlData> record = FN_FindRecordOfWindowOrParent(&site->shown_on());
   const ui::Ref<WindowRecord> window = record ? record->window() : nullptr;
   if (!window || window->kind != WindowKind::child) return window;
   return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(window->widget->top_level().get()));
@@ -142,7 +146,7 @@ ui::Ref<WindowRecord> menu_window(ControlSite& site) {
 Ref<IOleInPlaceFrame> in_place_frame(const std::shared_ptr<Component>& component) { return new Frame(component); }
 
 bool enter_frame(const std::shared_ptr<Component>& component, std::span<const OLEMENUITEM> menus) {
-  const ui::Ref<WindowRecord> window = menu_window(*component->site());
+  const ui::Ref<WindowRecord> window = menu_window(component->site());
   if (!window) return false;
   component->guest = Menus(menus).ready(component);
   FN_SetGuest(*window, component->guest);
@@ -154,7 +158,8 @@ void leave_frame(Component& component) {
   if (blocked) Windows::of(component.session()).enable_script_windows();
   component.SetBorderSpace({});
   const ui::Ref<const Guest> guest = std::exchange(component.guest, nullptr);
-  const ui::Ref<WindowRecord> window = guest && component.site() ? menu_window(*component.site()) : nullptr;
+  if (!guest) return;
+  const ui::Ref<WindowRecord> window = menu_window(component.site());
   if (window && window->guest == guest) FN_SetGuest(*window, nullptr);
 }
 

@@ -73,6 +73,7 @@ Icon icon_of(IOleObject* object) {
   return icon_of_class(id, label);
 }
 
+// The picture with the label below it, in the middle of the place.
 void draw_icon(ui::Canvas& canvas, ui::Size size, const Icon& icon, const ui::Font& font, ui::Color text) {
   const draw::Label centred{
       .align = draw::Align::center, .vertical = draw::VerticalAlign::top, .wrap = true, .ellipsis = true};

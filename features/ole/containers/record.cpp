@@ -215,6 +215,7 @@ void OleRecord::load_stored_data() {
 
 void OleRecord::ending() { control->site_ends(); }
 
+// The storage in which the last component was saved means nothing to the new one.
 void OleRecord::replaced() {
   control->UpdateDispatcher();
   if (obj() && classId == ids::type::olecontrol)
@@ -268,6 +269,7 @@ bool OleRecord::set_visible(bool on) {
 
 // ---- What the component learns of its surroundings
 
+// A component asks for these to look like the controls around it.
 com::Variant OleRecord::ambient(DISPID id) const {
   const bool custom = classId == ids::type::olecustomcontrol;
   constexpr float usual_size = 12;
@@ -336,6 +338,7 @@ void OleRecord::add_tab_stops(std::vector<ui::Ref<CtlData>>& stops) {
   if (!component || !(component->misc_status & without)) CtlData::add_tab_stops(stops);
 }
 
+// Alt and a letter of the component's.
 bool OleRecord::take_mnemonic(char16_t letter) {
   const auto component = control->component();
   const char16_t* const letters = component ? component->control_info.mnemonics : nullptr;
@@ -394,6 +397,7 @@ std::optional<int32_t> OleRecord::offer(Component& component, const Message& m) 
   return 0;
 }
 
+// An active component gets its messages before the control does. What the control does first is in the cases.
 int32_t OleRecord::procedure(const Message& m) {
   const ui::Ref<CtlData> keep = self();
   const auto component = control->component();

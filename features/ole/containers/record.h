@@ -12,6 +12,7 @@ namespace kx::ole {
 
 constexpr int16_t not_shown = -99;
 
+// The control's window, with messages and events as any other control has them, and the component in it.
 class OleRecord : public CtlData, public ControlSite {
  public:
   // What has to wait its turn. lparam: kxm_omndatachange runs that event, kxm_omnrename asks a person where a link's

@@ -155,6 +155,7 @@ HRESULT ClientSite::GetContainer(IOleContainer** out) {
 HRESULT ClientSite::ShowObject() { return Invalidate(nullptr); }
 HRESULT ClientSite::OnShowWindow(int32_t) { return Invalidate(nullptr); }
 
+// The component wants another size, which it tells when it is asked.
 HRESULT ClientSite::RequestNewObjectLayout() {
   const auto component = link_.lock();
   if (!component || !component->object) return E_FAIL;
@@ -197,6 +198,7 @@ HRESULT ClientSite::OnUIActivate() {
   return component->site() ? S_OK : E_FAIL;
 }
 
+// The component may paint on the whole control.
 HRESULT ClientSite::GetWindowContext(IOleInPlaceFrame** frame, RECT* position, RECT* clip) {
   const auto component = link_.lock();
   if (!component) return E_FAIL;
@@ -215,6 +217,7 @@ HRESULT ClientSite::OnUIDeactivate() {
   return Invalidate(nullptr);
 }
 
+// The component has left its place, and takes its menus, its caret and its bars along.
 HRESULT ClientSite::OnInPlaceDeactivate() {
   const auto component = link_.lock();
   if (!component) return E_FAIL;

@@ -89,8 +89,8 @@ class EventSink final : public com::Object<com::UntypedDispatch> {
   const ComponentLink link_;
 };
 
-// The window whose bar shows a component's menus: the sheet, else the one without a parent.
-ui::Ref<WindowRecord> menu_window(ControlSite&);
+// The window whose bar shows a component's menus: the sheet, else the one without a parent. Null without a site.
+ui::Ref<WindowRecord> menu_window(ControlSite*);
 Ref<IOleInPlaceFrame> in_place_frame(const std::shared_ptr<Component>&);
 // The frame shows these menus in place of those that the component had in it before.
 bool enter_frame(const std::shared_ptr<Component>&, std::span<const OLEMENUITEM> menus);

@@ -71,6 +71,7 @@ class Interface {
     return enumerated ? VT_I2 : VT_DISPATCH;
   }
 
+  // A property that can be read and written is two functions in a type library.
   void add_property(const Symbol& symbol, DISPID id) {
     TYPEDESC type{variant_type(symbol.field.value)};
     if (symbol.field.bounds) {
@@ -86,6 +87,7 @@ class Interface {
     functions.push_back({symbol.name.c_str(), id, INVOKE_PROPERTYPUT, 1, value, {u"", {VT_VOID}}});
   }
 
+  // A `ref` parameter is a pointer, through which the client gets the value back.
   void add_function(Symbol& symbol, DISPID id) {
     const RT_ROUTINE_INFO& routine = symbol.routine;
     std::vector<ELEMDESC>& parameters = parameters_.emplace_back();

@@ -176,6 +176,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     return answer;
   }
 
+  // Clients that ask for it get the number and the text of what went wrong.
   HRESULT raise(const Request& r, Trouble trouble) const {
     if (!r.exception) return DISP_E_EXCEPTION;
     *r.exception = {uint16_t(1000 + trouble),
@@ -217,6 +218,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     return S_OK;
   }
 
+  // The value of a field, or with subscripts that of an item.
   HRESULT get(const Request& r) {
     const VariableInfo& field = r.symbol.field;
     if (field.indirect) {
@@ -234,6 +236,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     return answer(r, *value.array->at(item));
   }
 
+  // The new value is the first argument, since the last one comes first; the subscripts follow.
   HRESULT put(const Request& r) {
     const VariableInfo& field = r.symbol.field;
     if (r.arguments.empty()) return DISP_E_BADPARAMCOUNT;

@@ -4,6 +4,7 @@
 
 namespace kx::ole {
 
+// Built-in members aren't shown: clients see only what the application has declared.
 std::vector<Symbol> BuildSymbolTable(ObThis* s, OB_OBJECT_BASE* object) {
   std::vector<Symbol> table;
   const OB_RUNTIME_CLASS& type = *object->getClassInfo();

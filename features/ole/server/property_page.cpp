@@ -9,6 +9,7 @@ namespace {
 constexpr const OLECHAR* members[] = {u"attributes", u"readonly"};
 constexpr PROPPAGEFIELD fields[] = {{u"KX Attributes:", VT_BSTR, nullptr}, {u"&Read Only", VT_BOOL, nullptr}};
 
+// Shows the values of the first object, and changes those of all.
 class PainterPropertyPage final : public com::Object<IPropertyPage> {
  public:
   HRESULT SetObjects(uint32_t count, IUnknown* const* objects) override {

@@ -191,6 +191,7 @@ Ref<IDispatch> Session::CreateObjectInstance(std::u16string_view class_name, con
   return made;
 }
 
+// The registry says which class it is, in which libraries, and whether these have machine code.
 Ref<IDispatch> Session::CreateObjectInstance(const CLSID& id) {
   const auto value = [&](const char16_t* name) {
     return com::class_value(com::class_key(id) + u"\\Quarvelstone\\" + name);
@@ -234,6 +235,7 @@ HRESULT Session::call(DISPID id, Call& call) {
   return call_function(id, call, arguments);
 }
 
+// Does what a member is there for. A property and the functions that do the same share a case.
 HRESULT Session::call_function(DISPID id, Call& call, std::span<const Variant> arguments) {
   const Ref keep(this);
   switch (id) {

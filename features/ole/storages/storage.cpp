@@ -121,6 +121,7 @@ int16_t KXROISTORAGE::Close() {
   return Clear();
 }
 
+// Everything that is open within the storage closes with it.
 int16_t KXROISTORAGE::Clear() {
   const auto keep = shared_from_this();
   while (!controls.empty()) controls.back()->storage_cleared();
@@ -189,6 +190,7 @@ void KXROISTORAGE::move_dependents() {
   }
 }
 
+// From now on this storage is the new one; the old file stays as it was saved last.
 int16_t KXROISTORAGE::SaveAs(std::u16string_view name, std::shared_ptr<KXROISTORAGE> parent) try {
   if (!element_) return -1;
   const std::optional<std::string> path = full_path(name);
@@ -307,6 +309,7 @@ int32_t KXROISTREAM::Read(std::span<std::byte> into) {
   });
 }
 
+// At the position, which moves on. A stream grows as it must.
 int32_t KXROISTREAM::Write(std::span<const std::byte> bytes) {
   if (!element_) return -1;
   if (read_mode_ == stgread || element_->removed) return -2;
@@ -318,6 +321,7 @@ int32_t KXROISTREAM::Write(std::span<const std::byte> bytes) {
   });
 }
 
+// From the beginning, the position, or the end, in this order of `origin`.
 int16_t KXROISTREAM::Seek(int32_t distance, uint16_t origin) {
   if (!element_) return -1;
   const int64_t origins[] = {0, position_, int64_t(element_->data.size())};

@@ -144,6 +144,7 @@ class ClassBrowser {
   }
 
  private:
+  // What an item of the tree stands for.
   struct Node {
     enum What { root, a_class, part, event };  // a part is a folder of the class, or something in one
     ClassKind kind;
@@ -185,6 +186,7 @@ struct ClassTree final : ui::TreeView {
 
 }  // namespace
 
+// The dialog shows at each moment how a script would name the item that is selected.
 std::u16string browse_classes(const CLSID* only) {
   if (!ui::desktop().has_user()) return {};
   const auto dialog = std::make_shared<ui::Dialog>(u"OLE Object Browser");
@@ -261,6 +263,7 @@ int32_t KXROI_FindListLoadTree(uint32_t window, const GUID* component) {
   return 0;
 }
 
+// For the event by which the application hears that a class is being opened.
 int32_t KXROI_TreeViewExpand(uint32_t window, int32_t item) {
   const std::shared_ptr<TreeRecord> record = tree_in(window);
   const auto browser = shown;

@@ -206,6 +206,7 @@ class InsertDialog {
     members_->set_enabled(has_control);
   }
 
+  // Something has been done in a field.
   void command(ui::Widget& field, int32_t code) {
     const auto is = [&field](const auto& other) { return &field == other.get(); };
     const bool in_list = is(classes_.list) || is(controls_.list);

@@ -22,6 +22,7 @@ std::u16string source_of(Component& component) {
   return com::take_text(name);
 }
 
+// Shows the state of the link all along. What is changed holds at once, except for the way of updating.
 void edit_link(const std::shared_ptr<Component>& component) {
   const auto dialog = std::make_shared<ui::Dialog>(u"Links");
   const std::shared_ptr<ui::Edit> source = dialog->add_edit(u"&Source", source_of(*component));

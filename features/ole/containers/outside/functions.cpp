@@ -93,6 +93,7 @@ struct Selection {
   int32_t to_character = 0;
 };
 
+// The function `position` answers in its four arguments.
 Selection selection_of(const Asked& asked) {
   if (!asked) return {};
   ObThis* const s = asked.session();
@@ -181,6 +182,7 @@ int32_t FNX_RavelinGetItemNumber(uint32_t window, int32_t row, int16_t column, d
   const bool found = asked.call(u"getitemnumber", {node_long(row), node_integer(column)}, read);
   return found ? 1 : -1;
 }
+// Grids have a function for each of the three types.
 int32_t FNX_RavelinGetItemDateTime(uint32_t window, int32_t row, int16_t column, FNX_DateTime* out) {
   const Asked asked = grid(window);
   if (!asked || !out) return -1;
