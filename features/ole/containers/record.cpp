@@ -274,7 +274,7 @@ com::Variant OleRecord::ambient(DISPID id) const {
   const bool custom = classId == ids::type::olecustomcontrol;
   constexpr float usual_size = 12;
   const ui::Font& font = widget->font();
-  const auto color = [](ui::Color component) { return Variant(int32_t(component.number())); };
+  const auto color = [](ui::Color value) { return Variant(int32_t(value.number())); };
   // clang-format off
   switch (id) {
     case -715: case -714: case -706: return Variant::boolean(true);   // clips, has mnemonics, hands messages back
