@@ -74,7 +74,7 @@ constexpr auto by_name = [] {
   return order;
 }();
 
-// The event that a value of a built-in enumeration stands for in a script that posts or triggers it.
+// What a value of the enumeration trigevent names in one built-in class.
 struct PostedEvent {
   uint16_t type;
   uint16_t value;
