@@ -3,6 +3,7 @@
 
 namespace kx {
 
+// The proxy gets a free number, or a new one.
 OB_OBJECT_REMOTE* ComponentLink::make_proxy(ObThis* s, Target target, OB_RUNTIME_CLASS& type) {
   if (!target.reference) return nullptr;
   if (free_.empty()) {
@@ -28,9 +29,11 @@ void ComponentLink::detachProxy(OB_OBJECT_REMOTE& proxy) {
 }
 
 orb::Ref component_reference(const OB_OBJECT_BASE* object) {
-  const auto* proxy = dynamic_cast<const OB_OBJECT_REMOTE*>(object);
-  const auto* link = proxy ? dynamic_cast<const ComponentLink*>(proxy->getRemoteInterface().get()) : nullptr;
-  return link ? link->target(proxy->getRemoteHandle()).reference : nullptr;
+  const auto* const proxy = dynamic_cast<const OB_OBJECT_REMOTE*>(object);
+  if (!proxy) return nullptr;
+  const auto* const link = dynamic_cast<const ComponentLink*>(proxy->getRemoteInterface().get());
+  if (!link) return nullptr;  // it leads to another kind of peer
+  return link->target(proxy->getRemoteHandle()).reference;
 }
 
 }  // namespace kx
