@@ -37,6 +37,7 @@ Ref own(CORBA::Object_ptr object) {
   return {object, [](CORBA::Object_ptr o) { CORBA::release(o); }};
 }
 
+// Ours come first, so that those of the caller count.
 bool start(std::vector<std::string> options) {
   const std::lock_guard lock(process_mutex);
   if (!CORBA::is_nil(running)) return true;

@@ -6,6 +6,7 @@
 
 namespace kx::orb {
 
+// Each status with the ORB's class of that exception.
 // clang-format off
 #define SYSTEM_EXCEPTIONS(X) \
   X(bad_context, BAD_CONTEXT) X(bad_inv_order, BAD_INV_ORDER) X(bad_param, BAD_PARAM) X(bad_operation, BAD_OPERATION) \
@@ -99,7 +100,9 @@ void StreamAccess::send(const Stream& stream, cdrStream& to, size_t first) {
     std::visit([&](const auto& item) { encode(to, item); }, stream.out[i]);
 }
 
-// The copy keeps the body's place within eight bytes, which differs by version of the protocol and decides the padding.
+// Copies what is left of a message, fragment by fragment. Numbers are padded to multiples of their size, counted from
+// the beginning of the message, so the copy keeps the body's place within eight bytes. That differs by version of the
+// protocol.
 void StreamAccess::take(Stream& stream, cdrStream& from) {
   if (!stream.in_) stream.in_ = std::make_shared<cdrMemoryStream>();
   cdrMemoryStream& in = *stream.in_;
