@@ -35,8 +35,7 @@ void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& m
   OB_RUNTIME_CLASS& type = *object.getClassInfo();
   const ClassPlace place{type.group, type.entry};
   std::map<uint16_t, std::string> functions;  // by their slots: the name alone
-  // Routines by their whole names. The signature is that of the ancestor, the right to call it that of the last
-  // override.
+  // Routines, by their whole names.
   for (const PrototypePlace& declared : ob_get_type_proto_names(s, place, RoutineFilter::both, true)) {
     const PrototypePlace p = ob_type_vtable_module_srch(s, place, declared.slot);
     if (!p || !is_for_clients(p)) continue;

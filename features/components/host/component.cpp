@@ -631,7 +631,8 @@ int32_t Instance::lookup(ObThis* s, std::u16string_view class_name, const std::u
     wanted += vek_component_of_home(class_name);
   }
   const auto way = std::make_shared<VekSession>(client_ ? client_->session : nullptr);
-  return vek_lookup_component(s, way, wanted, class_name, interface ? *interface : u"", object) == smi_done ? 0 : -1;
+  const uint32_t code = vek_lookup_component(s, way, wanted, class_name, interface ? *interface : u"", object);
+  return code == smi_done ? 0 : -1;
 }
 
 }  // namespace kx::components

@@ -264,7 +264,8 @@ bool TabularResultSet::CopyFrom(IKX_NativeResultSet& source) {
     Column& c = columns.emplace_back();
     c.type = sql_type(*about);
     if (!prepare(c.type, c.values)) return false;
-    c.flags = about->type == type_uint || about->type == type_ulong ? flag_unsigned : 0;
+    const bool is_unsigned = about->type == type_uint || about->type == type_ulong;
+    c.flags = is_unsigned ? flag_unsigned : 0;
     c.size = int32_t(about->size);
     c.places = about->type == type_decimal ? c.size : 0;
     c.name = about->name.empty() ? "col" + std::to_string(i) : to_utf8(about->name);

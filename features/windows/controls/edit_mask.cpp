@@ -142,7 +142,8 @@ int32_t fnEDITSetMask(ObThis* s, uint32_t) {
 int32_t fnEDITGetData(ObThis* s, uint32_t) {
   return method<int16_t>(s, [s](MaskRecord& c, RefPackage* variable) {
     const std::optional<std::u16string> value = c.as<MaskEdit>().value();
-    return value && assign_value(s, variable, c.mask_type, *value) ? 1 : -1;
+    if (!value) return -1;
+    return assign_value(s, variable, c.mask_type, *value) ? 1 : -1;
   });
 }
 
