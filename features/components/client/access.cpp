@@ -52,8 +52,9 @@ std::vector<std::string> home_interfaces(std::u16string_view component, std::u16
   if (ends_with(class_name, u"home")) {
     std::string name = to_utf8(class_name);
     name[name.size() - 4] = 'H';
-    const size_t slash = ids.back().find('/');
-    ids.push_back((slash == std::string::npos ? ids.back() : ids.back().substr(0, slash + 1)) + name + ":1.0");
+    const size_t slash = component.find(u'/');
+    const std::string package = slash == component.npos ? "" : to_utf8(component.substr(0, slash + 1));
+    ids.push_back("IDL:" + package + name + ":1.0");
   }
   return ids;
 }
