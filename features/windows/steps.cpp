@@ -73,6 +73,7 @@ void FN_FieldSetEnabled(CtlData& c, const Field& row) {
   keeping_focus(c, c.assigned && !on, [&] { c.widget->set_enabled(on); });
 }
 
+// At creation the field only brings a control to the front. Later it can also put the control behind the others.
 void FN_FieldSetBringToTop(CtlData& c, const Field& row) {
   if (c.flag(row.ids[0])) c.widget->place_behind(nullptr);
   else if (c.assigned) c.widget->place_at_bottom();

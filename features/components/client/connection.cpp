@@ -6,6 +6,7 @@
 namespace kx {
 namespace {
 
+// The driver. As the owner of its link it also knows to whom a failed call is told.
 class VekConnection final : public ObConnection, public CallOwner, public std::enable_shared_from_this<VekConnection> {
  public:
   explicit VekConnection(const std::shared_ptr<ObConnectObject>& object)
@@ -108,6 +109,7 @@ std::u16string VekConnection::complete(std::u16string_view name) const {
   return *package + u"/" + std::u16string(name);
 }
 
+// Without a name, the component is called like the class of its proxy.
 SmiError VekConnection::createInstance(ObThis* s, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                        OB_OBJECT_BASE*& made) {
   if (!session_) return smi_error(smi_not_connected);
@@ -117,6 +119,7 @@ SmiError VekConnection::createInstance(ObThis* s, std::optional<std::u16string_v
   return code ? smi_error(smi_no_object, name.value_or(proxy)) : SmiError();
 }
 
+// Without a name, the component is found by the name of its home's class.
 SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                OB_OBJECT_BASE*& made) {
   if (!session_) return smi_error(smi_not_connected);

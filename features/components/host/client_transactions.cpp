@@ -8,6 +8,7 @@ std::shared_ptr<Transaction> ClientTransactions::find(uint32_t number) const {
   return found == all_.end() ? nullptr : found->second;
 }
 
+// All operations take one number, of which `begin` makes a time.
 void ClientTransactions::serve(orb::Stream& stream, std::string_view operation) {
   const uint32_t given = stream.get<uint32_t>();
   if (stream.status) return;
@@ -47,6 +48,7 @@ void ClientTransactions::end_late() {
     if (one->is_late()) one->rollback();
 }
 
+// No new one begins afterwards: a call of the client may still be on its way.
 void ClientTransactions::end_all() {
   std::map<uint32_t, std::shared_ptr<Transaction>> all;
   {

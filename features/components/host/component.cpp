@@ -34,6 +34,7 @@ std::u16string setting(const char* name) {
   return to_utf16(value ? value : "");
 }
 
+// Logs the error, and ends the process as the variable KXOnFatalError says.
 void fatal_error(const Component& c, std::u16string_view doing, std::string_view what) {
   log_line(u"Fatal Error Occurs when try to %s %s/%s.", doing, c.settings.package, c.settings.name);
   log_line(u"%s", to_utf16(what));
@@ -123,6 +124,7 @@ std::shared_ptr<Instance> Component::make(const Client& client) {
   return one;
 }
 
+// Only so many are kept; the others end with their last holder.
 void Component::keep(std::shared_ptr<Instance> one) {
   constexpr size_t most = 100;
   const std::lock_guard lock(mutex_);
@@ -233,6 +235,7 @@ void Instance::learn_methods(OB_OBJECT_BASE& object) {
   component->methods_ = methods_;
 }
 
+// Makes the session and the object in it. False when that fails; the reason is in the log.
 bool Instance::initialize(const Client& client) {
   const std::lock_guard lock(mutex_);
   const ComponentSettings& c = component->settings;
@@ -322,6 +325,7 @@ static int32_t answered(const OBDATA& result) {
   }
 }
 
+// Runs one of these events, if there is a script for it.
 std::optional<int32_t> Instance::trigger(std::u16string_view event) {
   const std::optional<uint16_t> slot = find_event(event);
   if (!slot) return {};
@@ -534,6 +538,7 @@ void Instance::log_refusal(std::u16string_view operation) const {
            component->settings.package, component->settings.name);
 }
 
+// The lines that those who debug a server look for.
 void Instance::log_step(std::u16string_view step, bool succeeded) const {
   if (log_everything())
     log_line(u"CKX_Object::%s %s for %s", step, succeeded ? u"succeeded" : u"failed", component->settings.class_name);
@@ -592,6 +597,7 @@ void Instance::log(ObThis*, std::u16string_view text) {
   else write_log_sparingly(line, line);
 }
 
+// A vote counts for the call that is running, and for its transaction.
 bool Instance::vote(ObThis*, Vote vote) {
   if (!client_) return false;  // no call is running
   vote_ = vote;

@@ -25,6 +25,7 @@ constexpr int16_t not_hosted_or_connected = -2;
 constexpr int16_t no_service = -4;
 constexpr int16_t other_service = -5;
 
+// What a Transaction::Outcome means to scripts.
 int16_t answer_of(int outcome) {
   switch (outcome) {
     case Transaction::all_done: return fine;
@@ -213,6 +214,7 @@ Service* service(ObThis* s) {
   return found == all.end() ? nullptr : found->second.get();
 }
 
+// Puts other transactions behind the script's object, or none.
 void set_service(ObThis* s, std::unique_ptr<Service> made) {
   OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);
   Services& services = state_of<Services>(s);
@@ -226,6 +228,7 @@ void set_service(ObThis* s, std::unique_ptr<Service> made) {
   services.all[services.last] = std::move(made);
 }
 
+// Ends a function.
 int32_t answer(ObThis* s, int16_t code) { return Arguments(s).answer(node_integer(code)); }
 
 // What the host of a connection has for the login; `why` is the answer of `init` when it has nothing.

@@ -91,6 +91,7 @@ std::optional<ComponentSettings> Repository::properties(std::u16string_view full
   return c;
 }
 
+// All that is needed to make an object must be there, or there is no component.
 std::optional<ComponentSettings> Repository::load(std::u16string_view full_name, std::u16string& why) const {
   std::optional<ComponentSettings> c = properties(full_name);
   if (!c) {
@@ -175,6 +176,7 @@ static std::string mark_of(const std::string& hash, const std::string& password)
   return mark.substr(0, size);
 }
 
+// Only a password that has been right for this very hash has a mark in the list.
 std::optional<User> Repository::recognise(std::string_view name, const std::string& password) const {
   const std::optional<Entry> entry = find(name);
   const std::string mark = mark_of(entry ? entry->hash : "", password);

@@ -61,6 +61,7 @@ std::string home_of(const std::string& component) {
 
 constexpr char factory_id[] = "IDL:SessionManager/Factory:1.0";
 
+// Refused logins are logged, but a flood of them doesn't fill the log.
 void log_refusal(std::string_view user, const orb::Caller& caller, std::u16string_view why) {
   const size_t protocol = caller.address.find(':', caller.address.find(':') + 1);  // giop:tcp:
   const std::u16string line = format_text(u"%s, from %s, was refused: %s", to_utf16(user.substr(0, 100)),
@@ -288,6 +289,7 @@ std::optional<User> Server::check(const std::string& name, const std::string& pa
   return {};
 }
 
+// What everybody can call: a login.
 void Server::manage(orb::Stream& stream, std::string_view operation, const orb::Caller& caller) {
   if (operation != "createSession") return stream.fail(orb::bad_operation);
   const std::string name = stream.get<std::string>();
@@ -367,6 +369,7 @@ void Server::serve_session(const std::shared_ptr<Login>& login, orb::Stream& str
   stream.put(login->repository);
 }
 
+// The answer is a list of names and values, which is empty for a component that there isn't.
 void Server::serve_repository(orb::Stream& stream, std::string_view operation) const {
   if (operation != "lookup") return stream.fail(orb::bad_operation);
   const std::string category = stream.get<std::string>();
@@ -545,6 +548,7 @@ bool Server::make_room() {
   return longest != nullptr;
 }
 
+// No new logins, then all that there are get the same time to finish their calls.
 bool Server::close() {
   sweeper_ = {};
   guesses_->end();

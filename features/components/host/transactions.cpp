@@ -6,6 +6,7 @@
 
 namespace kx::components {
 
+// No two transactions of the process have the same name.
 static std::string next_name() {
   static std::atomic<uint32_t> last;
   return "transaction " + std::to_string(++last);
@@ -32,6 +33,7 @@ void Transaction::mark_rollback() {
   if (status_ == active) status_ = marked_rollback;
 }
 
+// Members are listed once, however often they are called.
 bool Transaction::join(std::shared_ptr<Instance> one) {
   const std::lock_guard lock(mutex_);
   if (ends_now_) return false;
@@ -50,6 +52,7 @@ void Transaction::object(const Instance& who, bool objects) {
     if (member.instance.get() == &who) member.objects = objects;
 }
 
+// A transaction that can only be rolled back is, and the caller learns that it was hopeless.
 Transaction::Outcome Transaction::commit() {
   const bool possible = status() == active;
   const Outcome outcome = end(possible);

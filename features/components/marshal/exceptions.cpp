@@ -136,6 +136,7 @@ void write_runtime_error(orb::Stream& to, const ErrorStruct& e) {
   to.put(to_utf8(e.text + u";" + numbers + names));
 }
 
+// System exceptions travel as such, runtime errors as a text, all others with their fields.
 void write_exception(ObThis* s, orb::Stream& to, OB_OBJECT_BASE& exception, std::u16string_view package) {
   namespace field = ids::runtimeerror;
   if (descends(s, exception, types::corbasystemexception)) {
@@ -183,6 +184,7 @@ ReceivedException read_exception(ObThis* s, orb::Stream& from, Arrivals& arrival
   return received;
 }
 
+// The script that has called catches it like one of its own.
 void ReceivedException::raise(ObThis* s) const {
   if (!object) {
     rt_error_using_struct(s, error, class_name);

@@ -21,6 +21,7 @@ const ComponentLink::Target& ComponentLink::target(uint32_t handle) const {
   return handle < targets_.size() ? targets_[handle] : none;
 }
 
+// The last holder of the proxy has let go; its number can be used again.
 void ComponentLink::detachProxy(OB_OBJECT_REMOTE& proxy) {
   const uint32_t number = proxy.getRemoteHandle();
   if (!target(number).reference) return;

@@ -70,6 +70,7 @@ bool ComponentValueReader::fail(orb::Status why) {
   return false;
 }
 
+// A value of an enumerated type doesn't travel: it stays as it was declared.
 bool ComponentValueReader::read(const ValueType& type, OBDATA& value) {
   value = type.node;
   if (type.array) return array(type, value);
@@ -78,6 +79,7 @@ bool ComponentValueReader::read(const ValueType& type, OBDATA& value) {
   return simple(type.node.type, value);
 }
 
+// The counterpart of put_simple in writer.cpp.
 bool ComponentValueReader::simple(uint16_t type, OBDATA& value) {
   orb::Stream& in = stream_;
   switch (type) {
@@ -145,6 +147,7 @@ bool ComponentValueReader::object(const OBDATA& declared, OBDATA& value) {
   return read_fields(*o);
 }
 
+// A reference becomes a proxy of the declared class.
 bool ComponentValueReader::reference(const OBDATA& declared, OBDATA& value) {
   orb::Ref given = stream_.get<orb::Ref>();
   if (stream_.has_failed()) return false;
@@ -200,6 +203,7 @@ bool ComponentValueReader::enough_bytes(uint64_t count, const OBDATA& item) {
   return true;
 }
 
+// The size of a bounded array is declared; that of any other comes first.
 bool ComponentValueReader::array(const ValueType& type, OBDATA& value) {
   const OB_CLASS_HNDL item = class_handle(type.node.group, type.node.type);
   value = node_array(nullptr, type.node.type, type.node.group);
@@ -242,6 +246,7 @@ bool ComponentValueReader::result_set(OB_OBJECT_BASE* object) {
   return true;
 }
 
+// A list of result sets, each in an object of its own.
 bool ComponentValueReader::result_sets(OB_OBJECT_BASE& object) {
   const uint32_t count = stream_.get<uint32_t>();
   ScriptArray* const all = ob_get_array_field(&object, ids::resultsets::results);
@@ -279,6 +284,7 @@ bool ComponentValueReader::corba_union(OB_OBJECT_BASE& o) {
   return true;
 }
 
+// Some peers send marks only for the result and the arguments, or none.
 bool ComponentValueReader::read_null_marks(size_t arguments, std::vector<bool>& top) {
   top.assign(arguments + 1, false);
   const uint32_t count = stream_.get<uint32_t>();  // of all marks, of those in `top`, or 0

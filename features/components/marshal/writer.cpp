@@ -107,6 +107,7 @@ bool same_shape(const OBDATA& value, const ValueType& declared) {
 
 }  // namespace
 
+// A simple value, converted to the declared type if need be.
 bool ComponentValueWriter::simple(const OBDATA& value, uint16_t type) {
   if (value.is_null()) {
     const TracedValue traced(trace_, u"Write Simple: type(%d) NULL\r\n", int32_t(type));
@@ -129,6 +130,7 @@ bool ComponentValueWriter::simple(const OBDATA& value, uint16_t type) {
   return done;
 }
 
+// The declaration decides how a value travels, since that is all that the other side knows.
 bool ComponentValueWriter::write(const OBDATA& value, const ValueType& declared) {
   if (declared.array) return array(value, declared);
   if (declared.node.is_enumerated()) return true;  // takes no room
@@ -180,6 +182,7 @@ bool ComponentValueWriter::write_fields(OB_OBJECT_BASE& object, uint32_t first) 
   return done;
 }
 
+// An unbounded array has its length in front.
 bool ComponentValueWriter::array(const OBDATA& value, const ValueType& declared) {
   if (depth_ == deepest) return false;
   if (!value.is_array() || !value.array || !same_shape(value, declared)) {

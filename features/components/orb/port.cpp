@@ -475,6 +475,7 @@ void Port::make_room(size_t for_strangers) {
   send_away(oldest, u" hasn't logged in, and makes room for others");
 }
 
+// Whoever has never sent a whole message has to go after a time. This looks once in a second.
 void Port::end_late_ones() {
   const Clock::time_point now = Clock::now();
   if (now - looked_ < std::chrono::seconds(1)) return;
@@ -569,6 +570,7 @@ struct PortMaker final : giopTransportImpl {
 
 thread_local Connection* calling = nullptr;
 
+// The ORB calls this on the thread that handles a request, before the object gets it.
 CORBA::Boolean note_caller(omniInterceptors::serverReceiveRequest_T::info_T& info) {
   calling = dynamic_cast<Connection*>(info.giop_s.strand().connection);
   return true;

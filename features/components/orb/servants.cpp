@@ -114,6 +114,7 @@ constexpr size_t secret_size = secret_mark.size() + 32;
 std::mutex secrets_mutex;  // guards the next one
 std::set<std::string, std::less<>> secrets;
 
+// The key is remembered, so that the port can tell who knows it.
 std::string new_secret() {
   uint8_t random[16];
   if (getentropy(random, sizeof random) != 0) throw CORBA::NO_RESOURCES();

@@ -19,6 +19,7 @@ namespace kx::orb {
   X(transaction_required, TRANSACTION_REQUIRED) X(transaction_rolledback, TRANSACTION_ROLLEDBACK) X(transient, TRANSIENT)
 // clang-format on
 
+// The ORB has an exception of its own for calls that took too long.
 uint32_t status_of(const CORBA::SystemException& e) {
 #define X(status, name) \
   if (CORBA::name::_downcast(&e)) return status;
@@ -28,6 +29,7 @@ uint32_t status_of(const CORBA::SystemException& e) {
   return unknown;
 }
 
+// Whether the call has been carried out isn't known here.
 void throw_system(uint32_t status) {
 #define X(code, name) \
   if (status == code) throw CORBA::name(0, CORBA::COMPLETED_MAYBE);
@@ -168,6 +170,7 @@ void Stream::begin_user_exception(std::string id) {
   status = user_exception;
 }
 
+// What the handler or the ORB throws becomes a status.
 uint32_t invoke(const Ref& target, const std::string& operation, Stream& stream, bool one_way, uint32_t transaction) {
   stream.status = fine;
   const CarriedNumber carried(transaction);

@@ -187,6 +187,7 @@ bool has_certificates() {
 
 Opened take_opened_connections() { return std::exchange(opened, {}); }
 
+// The ORB takes these settings when it starts, so they must be there before.
 void prepare_tls() {
   {
     const std::lock_guard lock(mutex);
