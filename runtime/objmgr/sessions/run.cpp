@@ -190,8 +190,8 @@ void prepare_app_info(ObThis* s, OB_CLASS_HNDL type, OB_OBJECT_BASE* application
   app.responseCount = 0;
   // The sessions of one application count the time from the same moment.
   const ObThis* const root = ob_root_session(s);
-  app.startTicks = tick_count();
-  if (root != s && root->app_info) app.startTicks = root->app_info->startTicks;
+  const bool has_root = root != s && root->app_info;
+  app.startTicks = has_root ? root->app_info->startTicks : tick_count();
   app.ddeTimeout = 20000;  // milliseconds
   app.libraryList.clear();
   if (s->mode == SessionMode::deployed) app.libraryList = ob_get_liblist(s);
