@@ -1,3 +1,4 @@
+// Writes and reads the messages of the session service, field by field.
 #include "features/network/session/messages.h"
 
 #include <pwd.h>
@@ -14,7 +15,8 @@ namespace {
 constexpr uint16_t header_length = 12;
 constexpr std::string_view service_name = "SESNSRVC";
 constexpr uint8_t stream_version = 0;
-constexpr uint32_t bad_length = 0x80042065, bad_name = 0x80042066;  // reasons within smi_bad_format
+constexpr uint32_t bad_length = 0x80042065;  // this and the next are reasons within smi_bad_format
+constexpr uint32_t bad_name = 0x80042066;
 constexpr uint8_t newest_info = 1;
 constexpr size_t smallest_info = 39;  // null texts, the numbers and two times
 
@@ -30,7 +32,7 @@ void begin(ObThis* s, SMIMSG& message, DKX_Request kind) {
   dkx_write_queue_id(s, message);
 }
 
-// As the server lists its clients.
+// The names by which the server lists this client. Their lengths have limits that old servers count on.
 std::u16string computer_name() {
   char name[HOST_NAME_MAX + 1] = {};
   if (::gethostname(name, sizeof name - 1) || !*name) return u"<unknown>";
@@ -139,7 +141,8 @@ SmiError dkx_read_reply(const MessagePtr& message, SMIMSG_READER& reader, DKX_Re
   const DKX_BodyHeader body = dkx_read_body_header(reader);
   if (reader.failed() || !header.reply) return smi_error(smi_internal);
   if (body.kind == reply_failed) return read_error(reader);
-  return body.kind == expected ? SmiError() : smi_error(smi_internal);
+  if (body.kind != expected) return smi_error(smi_internal);
+  return {};
 }
 
 SmiError dkx_read_session_reply(const MessagePtr& message, uint32_t& session, DKX_Privilege& privilege) {
@@ -149,7 +152,8 @@ SmiError dkx_read_session_reply(const MessagePtr& message, uint32_t& session, DK
   session = reader.readULong();
   const uint8_t granted = reader.readByte();
   if (reader.failed()) return smi_read_error(reader.error());
-  if (granted) privilege = granted == connectwithadminprivilege ? connectwithadminprivilege : connectprivilege;
+  if (granted == connectwithadminprivilege) privilege = connectwithadminprivilege;
+  else if (granted) privilege = connectprivilege;
   return {};
 }
 

@@ -1,3 +1,4 @@
+// Reads, checks and keeps settings.
 #include <algorithm>
 
 #include "features/network/transport/properties.h"
@@ -27,15 +28,17 @@ std::u16string find_wrong_setting(std::u16string_view settings, const KnownSetti
     const auto is_in = [name](const auto& names) {
       return std::ranges::any_of(names, [name](std::u16string_view one) { return same_name(one, name); });
     };
-    const bool digits = !value.text.empty() && value.text.find_first_not_of(u"0123456789") == value.text.npos;
+    const bool is_number = !value.text.empty() && value.text.find_first_not_of(u"0123456789") == value.text.npos;
+    const bool is_zero = value.text.find_first_not_of(u'0') == value.text.npos;
     const auto is_right = [&] {
-      if (is_in(known.counts)) return digits && value.text.find_first_not_of(u'0') != value.text.npos;
-      if (is_in(known.numbers)) return digits;
+      if (is_in(known.counts)) return is_number && !is_zero;
+      if (is_in(known.numbers)) return is_number;
       return is_in(known.texts);
     };
     if (wrong.empty() && !is_right()) wrong = std::u16string(name) + u"=" + std::u16string(value.text);
   });
-  return readable || !wrong.empty() ? wrong : std::u16string(settings);
+  if (!readable && wrong.empty()) return std::u16string(settings);
+  return wrong;
 }
 
 SmiProperties::SmiProperties(const SmiProperties& other) {
@@ -62,7 +65,8 @@ const char16_t* SmiProperties::getProperty(const char16_t* name) const {
 
 int32_t SmiProperties::getLong(std::u16string_view name, int32_t otherwise) const {
   const std::optional<std::u16string> text = find(name);
-  return text ? int32_t(std::clamp<int64_t>(parse_longlong(*text), INT32_MIN, INT32_MAX)) : otherwise;
+  if (!text) return otherwise;
+  return int32_t(std::clamp<int64_t>(parse_longlong(*text), INT32_MIN, INT32_MAX));
 }
 
 void SmiProperties::put(std::u16string_view name, std::u16string_view value) {
@@ -93,9 +97,11 @@ void SmiProperties::trace(SMI_TRACE& trace) const {
   constexpr int property_line = 26306;
   if (!trace.isOn(SMI_TRACE::smi_properties)) return;
   const std::lock_guard lock(mutex_);
-  for (const auto& [name, value] : pairs_)
-    trace.traceMessage(SMI_TRACE::smi_properties, property_line, name,
-                       same_name(name, u"__Password") ? std::u16string_view(u"***") : std::u16string_view(value));
+  for (const auto& [name, value] : pairs_) {
+    const bool is_secret = same_name(name, u"__Password");
+    const std::u16string_view shown = is_secret ? std::u16string_view(u"***") : std::u16string_view(value);
+    trace.traceMessage(SMI_TRACE::smi_properties, property_line, name, shown);
+  }
 }
 
 std::vector<std::u16string> SmiProperties::getOrbArguments() const {
