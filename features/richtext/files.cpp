@@ -113,7 +113,8 @@ bool RichText::save(const std::string& path, FileType type, std::optional<Encodi
     bytes = write_rtf(saved, Extent::file);
   } else if (type == FileType::html) {
     const Encoding chosen = encoding.value_or(Encoding::utf8);
-    std::u16string charset = chosen == Encoding::utf8 ? u"utf-8" : u"utf-16";
+    std::u16string charset = u"utf-16";
+    if (chosen == Encoding::utf8) charset = u"utf-8";
     if (chosen == Encoding::ansi) charset = to_utf16(ansi_code_page());
     bytes = encoded(write_html(document(), name, charset), chosen);
   } else if (type == FileType::plain) {

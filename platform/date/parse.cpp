@@ -1,5 +1,6 @@
 // Reads dates and times as people and databases write them.
 #include <array>
+#include <utility>
 
 #include "platform/date/order.h"
 #include "platform/format/format.h"
@@ -58,7 +59,10 @@ struct Scanner {
   int microseconds = 0;
 
   // What the country has in place of the English names, and its order of dates.
-  const DisplaySettings& settings() const { return order == DateOrder::anybody ? english() : display_settings(); }
+  const DisplaySettings& settings() const {
+    if (order == DateOrder::anybody) return english();
+    return display_settings();
+  }
 
   char16_t peek() const { return at < text.size() ? text[at] : u'\0'; }
   bool done() const { return at == text.size(); }
@@ -190,9 +194,11 @@ bool Scanner::take_numbers(const Part& a, const Part& b, const Part& c, char16_t
 
   // The year comes last.
   if (order == DateOrder::year_first) return false;
-  const bool day_first = order == DateOrder::anybody ? separator == u'.' : day_place < month_place;
-  month = day_first ? b.value : a.value;
-  day = day_first ? a.value : b.value;
+  bool day_first = day_place < month_place;
+  if (order == DateOrder::anybody) day_first = separator == u'.';
+  day = a.value;
+  month = b.value;
+  if (!day_first) std::swap(day, month);
   return set_year(c);
 }
 

@@ -45,9 +45,12 @@ class Compiler {
         picture_.sections.emplace_back();
         ++at;
       } else {
-        const size_t used = sign(format.substr(at));
-        if (used == 0) text(format.substr(at, 1));
-        at += used == 0 ? 1 : used;
+        size_t used = sign(format.substr(at));
+        if (used == 0) {  // a character without a meaning
+          text(format.substr(at, 1));
+          used = 1;
+        }
+        at += used;
       }
     }
     return true;

@@ -51,12 +51,14 @@ class CodeTable : public EditMask {
   std::u16string show(View text) const override {
     if (index_of(text) >= 0) return std::u16string(text);
     const auto entry = std::ranges::find(entries_, text, &Entry::value);
-    return std::u16string(entry == entries_.end() ? text : entry->label);
+    if (entry == entries_.end()) return std::u16string(text);
+    return entry->label;
   }
 
   std::optional<std::u16string> value(View shown, View) const override {
     const int index = index_of(shown);
-    return std::u16string(index < 0 ? shown : entries_[size_t(index)].value);
+    if (index < 0) return std::u16string(shown);
+    return entries_[size_t(index)].value;
   }
 
   // Typing goes to the next label that begins with these keys.
@@ -85,9 +87,11 @@ class CodeTable : public EditMask {
 
  private:
   int count() const { return int(entries_.size()); }
+  // The number of an entry, or -1.
   int index_of(View label) const {
     const auto entry = std::ranges::find(entries_, label, &Entry::label);
-    return entry == entries_.end() ? -1 : int(entry - entries_.begin());
+    if (entry == entries_.end()) return -1;
+    return int(entry - entries_.begin());
   }
 
   std::vector<Entry> entries_;
@@ -100,7 +104,9 @@ std::shared_ptr<const EditMask> EditMask::compile(MaskType type, View given) {
   std::u16string mask(given);
   std::ranges::replace(mask, vacant, u' ');
   switch (type) {
-    case MaskType::string: return mask.empty() ? std::make_shared<AnyText>() : masks::text_mask(mask);
+    case MaskType::string:
+      if (mask.empty()) return std::make_shared<AnyText>();
+      return masks::text_mask(mask);
     case MaskType::numeric:
     case MaskType::decimal: return masks::number_mask(mask);
     case MaskType::date:

@@ -41,8 +41,9 @@ class NumberMask : public EditMask {
     fixed_ = true;
     grouped_ = first.grouped;
     places_ = size_t(first.fraction);
+    most_whole_ = size_t(first.whole);
     const bool takes_any = grouped_ && first.whole == 4;  // #,##0
-    most_whole_ = takes_any ? most_digits - places_ : size_t(first.whole);
+    if (takes_any) most_whole_ = most_digits - places_;
     fewest_whole_ = size_t(std::max(first.fewest_whole, 1));
     percent_ = first.percents > 0;
     return true;
@@ -243,8 +244,9 @@ class NumberMask : public EditMask {
   // Moves the caret to the other side of the point, which goes if the mask doesn't want it and nothing is behind it.
   void cross_point(Number& number) const {
     if (!fixed_ && number.fraction.empty()) number.point = false;
-    number.in_fraction = !number.in_fraction && number.point;
-    number.at = number.in_fraction ? 0 : number.whole.size();
+    const bool goes_behind = !number.in_fraction && number.point;
+    number.in_fraction = goes_behind;
+    number.at = goes_behind ? 0 : number.whole.size();
   }
 
   static bool is_in(char16_t c, View text) { return text.find(c) != View::npos; }
@@ -395,7 +397,8 @@ class NumberMask : public EditMask {
     if (number.in_fraction) {
       const bool has_room = fixed_ ? number.at < places_ : number.size() < most_digits;
       if (!has_room) return false;
-      number.fraction.replace(number.at, fixed_ ? 1 : 0, 1, c);
+      if (fixed_) number.fraction.replace(number.at, 1, 1, c);
+      else number.fraction.insert(number.at, 1, c);
       ++number.at;
       return true;
     }

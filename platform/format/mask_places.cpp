@@ -32,7 +32,8 @@ class PlacesMask : public EditMask {
   Text erase(View shown, size_t caret, int direction) const override {
     Text text{whole(shown), std::min(caret, empty_.size())};
     const bool forward = direction > 0;
-    const size_t at = forward ? next_place(caret) : View(empty_).substr(0, caret).rfind(vacant);
+    size_t at = next_place(caret);
+    if (!forward) at = View(empty_).substr(0, caret).rfind(vacant);
     if (at >= empty_.size()) return text;  // no place lies on that side
     text.shown[at] = vacant;
     text.caret = forward ? at + 1 : at;
@@ -136,7 +137,8 @@ class TextMask : public PlacesMask {
         if (at == mask.size()) return false;
         empty_ += mask[at];
       } else {
-        empty_ += View(u"#0aAnN@").find(c) == View::npos ? c : vacant;
+        const bool is_kind_of_place = View(u"#0aAnN@").find(c) != View::npos;
+        empty_ += is_kind_of_place ? vacant : c;
       }
       kinds_.resize(empty_.size(), c);
     }
@@ -284,7 +286,8 @@ class DateMask : public PlacesMask {
   Text spin(View shown, size_t caret, int direction, const Spin& spin) const override {
     DateTime value;
     const bool has_value = read(whole(shown), value, spin.before);
-    value = has_value ? moved(value, part_near(caret), int64_t(direction) * spin.increment) : datetime_now();
+    if (has_value) value = moved(value, part_near(caret), int64_t(direction) * spin.increment);
+    else value = datetime_now();
     DateTime limit;
     const auto [least, most] = split(spin.limits, u';');
     if (parse(limit, least) && order(value) < order(limit)) value = limit;
@@ -336,12 +339,15 @@ class DateMask : public PlacesMask {
         part.most = 12;
         break;
       case Is::year:
-        part.size = item.count > 2 ? 4 : 2;
+        if (item.count > 2) part.size = 4;
         part.most = item.count > 2 ? 9999 : 99;
         break;
       case Is::hour:
-        part.least = half_days_ ? 1 : 0;
-        part.most = half_days_ ? 12 : 23;
+        part.most = 23;
+        if (half_days_) {
+          part.least = 1;
+          part.most = 12;
+        }
         break;
       case Is::fraction:
         part.size = item.count;
@@ -361,7 +367,8 @@ class DateMask : public PlacesMask {
       part.size = std::ranges::max(part.names, {}, &std::u16string::size).size();
     } else if (item.is == Is::half) {
       part.names = {settings.am, settings.pm};
-      part.size = item.option ? 1 : std::max({settings.am.size(), settings.pm.size(), size_t(1)});
+      part.size = 1;
+      if (!item.option) part.size = std::max({settings.am.size(), settings.pm.size(), part.size});
     }
     for (std::u16string& name : part.names) {
       name.resize(part.size, u' ');
@@ -392,7 +399,11 @@ class DateMask : public PlacesMask {
     if (!at_end) return part.names.empty();
     return is_of_date(part) || is_too_large(text.shown, part, key);
   }
-  static int power_of_ten(size_t exponent) { return exponent == 0 ? 1 : 10 * power_of_ten(exponent - 1); }
+  static int power_of_ten(size_t exponent) {
+    int power = 1;
+    for (; exponent > 0; --exponent) power *= 10;
+    return power;
+  }
 
   // The part at a position, or the last one before it.
   const Part& part_near(size_t at) const {
@@ -475,9 +486,10 @@ class DateMask : public PlacesMask {
     // What stands behind the caret doesn't count.
     std::u16string shown = text.shown;
     std::fill(shown.begin() + ptrdiff_t(text.caret), shown.begin() + ptrdiff_t(end), vacant);
-    const int number = number_in(shown, part);
+    int number = number_in(shown, part);
     if (number < part.least) return false;
-    write(text.shown, part, part.is == Is::year ? year_in(shown, part, {}) : number);
+    if (part.is == Is::year) number = year_in(shown, part, {});
+    write(text.shown, part, number);
     return true;
   }
 

@@ -45,7 +45,8 @@ struct Separators {
   Separators() {
     const DisplaySettings& settings = display_settings();
     further_group = size_t(settings.further_group());
-    point = settings.decimal_separator.empty() ? u"." : usual_characters(settings.decimal_separator);
+    point = usual_characters(settings.decimal_separator);
+    if (settings.decimal_separator.empty()) point = u".";
     group = usual_characters(settings.group_separator);
     if (group == point) group.clear();
   }
@@ -339,8 +340,11 @@ class Moment {
       const Item& item = items[i];
       // Of two numbers without anything between them, the first has as many digits as the format shows.
       const bool is_joined = i + 1 < items.size() && is_number(items[i + 1]);
-      const bool is_there = item.is == Is::text ? literal(item.text) : part(item, is_joined);
-      if (!is_there) return false;
+      if (item.is == Is::text) {
+        if (!literal(item.text)) return false;
+      } else {
+        if (!part(item, is_joined)) return false;
+      }
     }
     return true;
   }
@@ -711,7 +715,8 @@ std::u16string read_typed_text(View text, const DisplayFormat& format) {
       continue;
     }
     --places;
-    const size_t size = places == 0 ? left : std::min<size_t>(left, 1);  // the last place has all the rest
+    size_t size = std::min<size_t>(left, 1);
+    if (places == 0) size = left;  // the last place has all the rest
     value += text.substr(at, size);
     at += size;
     left -= size;

@@ -191,7 +191,8 @@ std::optional<std::string> page_name(std::string_view name) {
   // Numbers are those of Windows or, for older pages such as 850, of IBM.
   const bool is_number = !page.empty() && page.find_first_not_of("0123456789") == page.npos;
   if (is_number) {
-    page = page == "65001" ? "UTF-8" : "windows-" + page;
+    page = "windows-" + std::string(name);
+    if (name == "65001") page = "UTF-8";
     if (!open_converter(page.c_str())) page = "ibm-" + std::string(name);
   }
   if (page.empty()) return std::nullopt;

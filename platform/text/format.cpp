@@ -136,7 +136,8 @@ void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
   std::u16string body(c.precision > int(count) ? c.precision - count : 0, u'0');
   body.append(digits, digits + count);
   if (c.type == u'X') upper_in_place(body);
-  std::u16string_view sign = is_signed ? sign_of(negative, c) : u"";
+  std::u16string_view sign;
+  if (is_signed) sign = sign_of(negative, c);
   if (c.prefix && number != 0 && !prefix.empty()) sign = prefix;
   put_padded(out, c, sign, body, c.zero && c.precision < 0);
 }

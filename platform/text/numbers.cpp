@@ -54,7 +54,8 @@ double out_of_range(std::string_view number) {
   const std::string_view digits = number.substr(0, e);
   const size_t point = std::min(digits.find('.'), digits.size());
   const bool is_fraction = digits.find_first_of("123456789") > point;
-  const bool is_tiny = has_exponent ? number[e + 1] == '-' : is_fraction;
+  bool is_tiny = is_fraction;
+  if (has_exponent) is_tiny = number[e + 1] == '-';
   if (is_tiny) return 0;
   return std::numeric_limits<double>::infinity();
 }

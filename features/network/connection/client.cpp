@@ -46,7 +46,9 @@ uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiErr
   switch (action) {
     case exceptionretry: retry = true; return smi_done;
     case exceptionignore: return smi_ignored;
-    case exceptionsubstitutereturnvalue: return substitute ? smi_done : smi_ignored;
+    case exceptionsubstitutereturnvalue:
+      if (substitute) return smi_done;
+      return smi_ignored;
   }
   if (raise) dkx_raise(s, error);
   return error.code;
@@ -62,8 +64,12 @@ OB_RUNTIME_CLASS* proxy_class(ObThis* s, std::u16string_view name, SmiError& err
 uint32_t DKX_ClientConnection::handleError(ObThis* s, const SmiError& error, bool& retry, OBDATA* substitute,
                                            bool raise) {
   const std::shared_ptr<ObConnectObject> object = object_.lock();
-  if (object) object->error = error;
-  return handle_connection_error(s, object ? object->script : nullptr, error, retry, substitute, raise);
+  OB_OBJECT_BASE* script = nullptr;
+  if (object) {
+    object->error = error;
+    script = object->script;
+  }
+  return handle_connection_error(s, script, error, retry, substitute, raise);
 }
 
 // Repeats the work until it succeeds or the script's event gives up. An error that the event ignores keeps its text.
@@ -254,7 +260,8 @@ SmiError DKX_ClientConnection::createInstance(ObThis* s, std::optional<std::u16s
   // The driver "Local": the object lives here.
   SmiError error;
   OB_RUNTIME_CLASS* const type = proxy_class(s, name, error);
-  made = type ? ob_create_object(s, type->handle()) : nullptr;
+  made = nullptr;
+  if (type) made = ob_create_object(s, type->handle());
   if (!made && !error.failed()) error = smi_error(smi_no_class, name);
   return error;
 }

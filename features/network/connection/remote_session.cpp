@@ -5,7 +5,8 @@
 namespace kx {
 
 std::shared_ptr<OB_MARSHALING> DKX_RemoteSession::createChannel(ObThis* s, RemoteCall call) {
-  return closing_ ? nullptr : dkx_create_channel(s, std::move(call), shared_from_this());
+  if (closing_) return nullptr;
+  return dkx_create_channel(s, std::move(call), shared_from_this());
 }
 
 int32_t DKX_RemoteSession::addRequest(const RequestPtr& request) {

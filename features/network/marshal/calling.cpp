@@ -144,7 +144,8 @@ int32_t DKX_MARSHALING::send() {
     waiting_ = true;
     ++peer_->calls;
   }
-  not_sent_ = peer_->isClosed() ? smi_error(smi_no_instance) : peer_->connection->send(message_);
+  if (peer_->isClosed()) not_sent_ = smi_error(smi_no_instance);
+  else not_sent_ = peer_->connection->send(message_);
   if (!not_sent_.failed()) return call_done;
   if (!call.reply_wanted) dkx_raise(session_, not_sent_);
   return call_failed;
@@ -250,7 +251,8 @@ int32_t DKX_MARSHALING::failed(ObThis* s, const SmiError& error, OBDATA& result)
     result = null_value(s, declared_);
     return call_done;
   }
-  return convert_result(s, declared_, result) ? call_done : call_failed;
+  if (!convert_result(s, declared_, result)) return call_failed;
+  return call_done;
 }
 
 }  // namespace

@@ -164,7 +164,8 @@ bool ValueReader::simple(uint8_t tag, OBDATA& out) {
       return true;
     case type_decimal:
       if (!null) out = node_decimal(s_, in_.readDecimal());
-      if (traced) trace(u"Read DECIMAL: %s\r\n", null ? u"NULL " : u"value(" + dec_to_string(decimal_of(out)) + u")");
+      if (null) trace(u"Read DECIMAL: NULL \r\n");
+      else if (traced) trace(u"Read DECIMAL: value(%s)\r\n", dec_to_string(decimal_of(out)));
       return true;
     case type_string:
       if (!null) out = node_string(s_, in_.readText());
@@ -183,7 +184,8 @@ bool ValueReader::simple(uint8_t tag, OBDATA& out) {
     case type_time:
     case type_datetime:
       if (!null) out = node_date(s_, in_.readDateTime(), type);
-      if (traced) trace(u"Read DATETIME: %s\r\n", null ? u"NULL " : u"value(" + date_for_trace(date_of(out)) + u")");
+      if (null) trace(u"Read DATETIME: NULL \r\n");
+      else if (traced) trace(u"Read DATETIME: value(%s)\r\n", date_for_trace(date_of(out)));
       return true;
     case type_character:
       if (!null) out = node_character(in_.readChar());
@@ -268,8 +270,9 @@ bool ValueReader::array(OBDATA& out) {
   if (failed()) return false;
   if (bounded && room != count) return refuse();
   trace(u"NumItems(%u)\r\n", count);
-  ScriptArray* const made = bounded ? ot_array_create_bounded(s_, items_type, 0, bounds)
-                                    : ot_array_create_unbounded(s_, items_type, 0, count);
+  ScriptArray* made = nullptr;
+  if (bounded) made = ot_array_create_bounded(s_, items_type, 0, bounds);
+  else made = ot_array_create_unbounded(s_, items_type, 0, count);
   if (!made) return fail(smi_error(smi_no_memory, u"array"));
   out = node_array(made, made->item_type(), made->empty.group);
   return items(*made, structures);
@@ -277,7 +280,8 @@ bool ValueReader::array(OBDATA& out) {
 
 // Reads the items into an array that has its size. Structures have no tags in arrays, only their fields.
 bool ValueReader::items(ScriptArray& a, bool structures) {
-  const ClassPlace type = structures ? ob_find_class(s_, a.item_class()) : ClassPlace();
+  ClassPlace type;
+  if (structures) type = ob_find_class(s_, a.item_class());
   for (uint32_t i = 0; i < a.count; ++i) {
     OBDATA& item = *a.at(i);
     if (!structures) {
@@ -302,7 +306,8 @@ bool ValueReader::structure(const ClassPlace& type, OBDATA& out, OB_OBJECT_BASE*
   if (failed()) return false;
   if (depth_ == deepest_value) return refuse();
   const bool usable = ready && ready->getClassInfo()->handle() == type.handle();
-  OB_OBJECT_BASE* const o = usable ? ready : arrivals_.keep(ob_create_object(s_, type.handle()));
+  OB_OBJECT_BASE* o = ready;
+  if (!usable) o = arrivals_.keep(ob_create_object(s_, type.handle()));
   if (!o) return fail(smi_error(smi_no_object, type.name()));
   if (o->getNumFields() != fields) return fail(smi_error(smi_field_count, type.name(), fields, o->getNumFields()));
   trace(u"Read Structure: name(%s), numFields(%u)\r\n", type.name(), fields);
@@ -346,7 +351,8 @@ OB_OBJECT_BASE* ValueReader::own(uint32_t session, uint32_t id) {
   const bool addressed = session == peer_.connection->id || peer_.connection->isLocal();
   if (!addressed || !(id & DKX_Exports::of_peer)) return nullptr;
   const std::shared_ptr<ObExport> known = exports_.find(id & ~DKX_Exports::of_peer);
-  OB_OBJECT_BASE* const o = known ? known->home->findObject(known->stamp) : nullptr;
+  if (!known) return nullptr;
+  OB_OBJECT_BASE* const o = known->home->findObject(known->stamp);
   if (o) giveBack(id);
   return o;
 }
@@ -383,7 +389,9 @@ bool ValueReader::put(OBDATA& place, OBDATA& value) {
   // A null takes the type of its place.
   drop_value(s_, value);
   const DeclaredType type(place);
-  return ot_set_lvalue(s_, place, type.array ? null_value(s_, type) : node_null(type_any));
+  OBDATA null = node_null(type_any);
+  if (type.array) null = null_value(s_, type);
+  return ot_set_lvalue(s_, place, null);
 }
 
 bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {

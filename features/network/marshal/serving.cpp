@@ -105,7 +105,7 @@ bool CallReader::read(DKX_Request kind) {
   if (failed()) return false;
   if (!service_.exports.find(call.target)) return fail(smi_error(smi_no_instance));
   OB_OBJECT_BASE* const object = service_.findObject(call.target);
-  type_ = object ? object->getClassInfo() : nullptr;
+  if (object) type_ = object->getClassInfo();
   switch (kind) {
     case delete_instance:
       call.kind = RemoteCall::destroy;
@@ -130,7 +130,10 @@ bool CallReader::routine() {
   if (count > in_.remaining()) in_.fail(smi_end_of_data);
   SmiTraceBlock traced(trace(), u"Read Invoke Request: %u.%s(%s)\r\n", call.target, name, signature);
   bool found = false;
-  if (!failed()) found = signature.empty() ? namedRoutine(name, count) : signedRoutine(name, signature, count);
+  if (!failed()) {
+    if (signature.empty()) found = namedRoutine(name, count);
+    else found = signedRoutine(name, signature, count);
+  }
   traced.end();
   trace().traceMessage(SMI_TRACE::object_calls, line_invoke, service_.connection()->id, call.target, name, signature,
                        count, call.reply_wanted ? u"SYNCHRONOUS" : u"ASYNCHRONOUS");
@@ -154,7 +157,8 @@ bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view sig
   declared = class_name(found.prototype->return_type);
   for (int i = 0; i < count; ++i) {
     const bool known = i < found.prototype->parameter_count();
-    const Parameter parameter = known ? get_parameter(group, *found.prototype, i) : Parameter();
+    Parameter parameter;
+    if (known) parameter = get_parameter(group, *found.prototype, i);
     const auto owner = parameter.type < first_class_type ? no_group : group.id;
     VariableType variable{{parameter.type, owner, parameter.is_array()}, {}};
     if (parameter.is_array()) variable.bounds = get_array_bounds(group.types.names, parameter.bounds);
@@ -207,7 +211,8 @@ bool CallReader::mayRun(const PrototypePlace& found) const {
   OB_OBJECT_BASE* const object = service_.findObject(call.target);
   if (!object || !arguments.size()) return true;
   const OBDATA& given = arguments[0].is_reference() ? *arguments[0].ref->target.place : arguments[0];
-  const PrototypePlace event = given.is_null() ? PrototypePlace() : find_event(s_, object, given);
+  if (given.is_null()) return true;
+  const PrototypePlace event = find_event(s_, object, given);
   return !event || dkx_may_call(event);
 }
 

@@ -150,7 +150,8 @@ bool ValueWriter::array(const OBDATA& n, std::u16string_view declared) {
     const ClassPlace type = ob_find_class(s_, a.item_class());
     if (!type) return fail(smi_error(smi_no_class, declared));
     if (type.is_enum()) items = tag_enumerated;
-    else items = type.entry->descriptor.autoinstantiate() ? tag_structure : tag_object;
+    else if (type.entry->descriptor.autoinstantiate()) items = tag_structure;
+    else items = tag_object;
     name = type.name();
     trace(u"Write Array: type(%s), asType(%s), %s, numItems(%u)\r\n", name, declared,
           a.unbounded ? u"Unbounded" : u"Bounded", a.count);
@@ -224,8 +225,15 @@ bool ValueWriter::object(const OBDATA& n, std::u16string_view declared) {
   const bool is_of_peer = proxy && proxy->getRemoteInterface().get() == &peer_;
   const bool home = is_of_peer && !(proxy->getRemoteHandle() & DKX_Exports::of_peer);
   const std::shared_ptr<ObExport> object = ob_get_session_object(s_)->getObjectWrapper(o);
-  const uint32_t session = home ? peer_.session_id : peer_.connection->id;
-  const uint32_t id = home ? DKX_Exports::of_peer | proxy->getRemoteHandle() : object->stamp;
+  uint32_t session = 0;
+  uint32_t id = 0;
+  if (home) {
+    session = peer_.session_id;
+    id = DKX_Exports::of_peer | proxy->getRemoteHandle();
+  } else {
+    session = peer_.connection->id;
+    id = object->stamp;
+  }
   exports_.give(id, object);
   given_.push_back(id);
   message_.writeByte(tag_object);

@@ -61,7 +61,8 @@ SmiError DKX_SESSION_SERVICE::sendConnections(uint32_t answer, SMIMSG_READER& in
 // An old request. Each connection has one session, of which there is nothing more to tell.
 SmiError DKX_SESSION_SERVICE::sendSessions(uint32_t answer, SMIMSG_READER& in) {
   const bool all = in.readBoolean();
-  const SmiError error = in.failed() ? smi_read_error(in.error()) : SmiError();
+  SmiError error;
+  if (in.failed()) error = smi_read_error(in.error());
   connection_.trace->traceMessage(SMI_TRACE::object_life, line_sessions, connection_.id, truth(all),
                                   smi_outcome(error.code), error.code);
   if (!error.failed()) sendDone(answer);

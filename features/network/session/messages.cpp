@@ -71,7 +71,8 @@ DKX_BodyHeader dkx_read_body_header(SMIMSG_READER& reader) {
   DKX_BodyHeader header;
   header.version = reader.readByte();
   header.kind = reader.readByte();
-  return reader.failed() ? DKX_BodyHeader() : header;
+  if (reader.failed()) return {};
+  return header;
 }
 
 // ---- Requests
@@ -161,7 +162,8 @@ SmiError dkx_read_instance_reply(const MessagePtr& message, uint32_t& instance) 
   SMIMSG_READER reader(message);
   if (SmiError error = dkx_read_reply(message, reader, reply_instance); error.failed()) return error;
   instance = reader.readULong();
-  return reader.failed() ? smi_read_error(reader.error()) : SmiError();
+  if (reader.failed()) return smi_read_error(reader.error());
+  return {};
 }
 
 SmiError dkx_read_ok_reply(const MessagePtr& message) {
@@ -188,7 +190,8 @@ SmiError dkx_read_connection_info_reply(const MessagePtr& message, std::vector<D
     info.connect_user = reader.readText();
     info.connect_string = reader.readText();
   }
-  return reader.failed() ? smi_read_error(reader.error()) : SmiError();
+  if (reader.failed()) return smi_read_error(reader.error());
+  return {};
 }
 
 void dkx_write_connection_info(SMIMSG& message, const std::vector<DKX_ConnectionInfo>& all) {

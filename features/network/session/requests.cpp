@@ -217,7 +217,8 @@ OB_OBJECT_BASE* dkx_create_object(ObThis* s, std::u16string_view class_name, Smi
   const ClassPlace type = ob_find_class(s, class_name);
   const bool is_own_class = type.is_object() && !type.is_system() && !type.entry->descriptor.autoinstantiate();
   const bool served = is_own_class && ob_get_ancestor_system_class(s, type).id() == ids::type::nonvisualobject;
-  OB_OBJECT_BASE* const made = served ? ob_create_object(s, type.handle()) : nullptr;
+  OB_OBJECT_BASE* made = nullptr;
+  if (served) made = ob_create_object(s, type.handle());
   error = take_exception(s);
   if (made && !error.failed()) {
     made->stacked = true;

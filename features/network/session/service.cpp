@@ -96,7 +96,8 @@ void DKX_SESSION_SERVICE::setRemoteSession(std::shared_ptr<DKX_RemoteSession> re
 
 OB_OBJECT_BASE* DKX_SESSION_SERVICE::findObject(uint32_t id) const {
   const std::shared_ptr<ObExport> object = exports.find(id);
-  return object ? object->home->findObject(object->stamp) : nullptr;
+  if (!object) return nullptr;
+  return object->home->findObject(object->stamp);
 }
 
 // ---- Requests
@@ -124,7 +125,9 @@ SmiError DKX_SESSION_SERVICE::handleRequest(const MessagePtr& message) {
 SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, SMIMSG_READER& in) {
   const uint32_t sequence = message->getSequenceNumber();
   switch (kind) {
-    case connect_session: return session() ? smi_error(smi_second_session) : smi_error(smi_internal);
+    case connect_session:
+      if (session()) return smi_error(smi_second_session);
+      return smi_error(smi_internal);
     case create_session: return createSession(message, in);
     case get_connection_info: return sendConnections(sequence, in);
     case get_session_info: return sendSessions(sequence, in);
@@ -197,7 +200,8 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
   }
 
   if (may_begin && !made) connection_.turnAway();
-  const SmiError error = made ? SmiError() : smi_error(smi_session_failed, u"dkxsess");
+  SmiError error;
+  if (!made) error = smi_error(smi_session_failed, u"dkxsess");
   report(SMI_TRACE::connection, smi_outcome(error.code), error.code);
   return error;
 }

@@ -50,7 +50,8 @@ class Parameters {
   }
   const std::vector<std::u16string>* find(std::u16string_view name) const {
     const auto found = places_.find(name);
-    return found == places_.end() ? nullptr : &all_[found->second];
+    if (found == places_.end()) return nullptr;
+    return &all_[found->second];
   }
   bool too_many = false;
   // The value at a position, for an argument that nobody has named. The position, which moves on, counts all
@@ -71,10 +72,10 @@ class Parameters {
 // A text as a value of that type, or a null if it is none.
 OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
   if (text.empty()) return node_null(type);
-  const bool number = is_number(text);
   const auto moment = [&](DateKind kind) {
     DateTime date;
-    return datetime_parse(date, text, kind, DateOrder::anybody) ? node_date(s, date, type) : node_null(type);
+    if (!datetime_parse(date, text, kind, DateOrder::anybody)) return node_null(type);
+    return node_date(s, date, type);
   };
   switch (type) {
     case type_string:
@@ -87,22 +88,26 @@ OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
     case type_datetime: return moment(DateKind::datetime);
     case type_decimal: {
       Decimal value;
-      return dec_from_string(value, text) ? node_decimal(s, value) : node_null(type);
+      if (!dec_from_string(value, text)) return node_null(type);
+      return node_decimal(s, value);
     }
-    case type_double: return number ? node_double(parse_double(text)) : node_null(type);
-    case type_real: return number ? node_real(float(parse_double(text))) : node_null(type);
+    default: break;
   }
-  if (!number) return node_null(type);
+
+  // All others are numbers.
+  if (!is_number(text)) return node_null(type);
   const int64_t whole = parse_longlong(text);
   switch (type) {
+    case type_double: return node_double(parse_double(text));
+    case type_real: return node_real(float(parse_double(text)));
     case type_integer: return node_integer(int16_t(whole));
     case type_uint: return node_uint(uint16_t(whole));
     case type_long: return node_long(int32_t(whole));
     case type_ulong: return node_ulong(uint32_t(whole));
     case type_longlong: return node_longlong(whole);
     case type_boolean: return node_boolean(whole);
+    default: return node_null(type);
   }
-  return node_null(type);
 }
 
 // One call for a gateway, on the thread of the session that was made for it.
@@ -157,7 +162,8 @@ SmiError WebRequest::read(SMIMSG_READER& in) {
   gateway_.read(in, trace(), line_gateway);
   if (user_.too_many || gateway_.too_many)
     return {.code = smi_failed, .text = format_text(u"there are more than %d parameters", Parameters::most)};
-  return in.failed() ? smi_read_error(in.error()) : SmiError();
+  if (in.failed()) return smi_read_error(in.error());
+  return {};
 }
 
 // ---- Answers

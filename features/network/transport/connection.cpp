@@ -460,7 +460,8 @@ void SMI_CONNECTION::replyWithError(uint32_t sequence, const SmiError& error) {
 
 std::shared_ptr<SMI_SERVICE> SMI_CONNECTION::getService(uint8_t number) const {
   const std::lock_guard lock(mutex_);
-  return number < services_.size() ? services_[number] : nullptr;
+  if (number >= services_.size()) return nullptr;
+  return services_[number];
 }
 
 void SMI_CONNECTION::setService(uint8_t number, std::shared_ptr<SMI_SERVICE> service) {

@@ -132,7 +132,10 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
 
   // The peer takes leave, and has answered all that it has carried out. What the other requests come to:
   void noteLeave() { peer_has_left_ = true; }
-  SmiError unanswered() const { return peer_has_left_ ? shuttingDown() : smi_error(smi_aborted); }
+  SmiError unanswered() const {
+    if (peer_has_left_) return shuttingDown();
+    return smi_error(smi_aborted);
+  }
   SmiError shuttingDown() const;
 
   // The peer ends the link now, and everybody knows why: no service has to hear of it.

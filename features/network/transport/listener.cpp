@@ -66,7 +66,8 @@ void SMI_LISTENER::stopListening() {
 
 std::u16string SMI_LISTENER::getAddress() const {
   const std::lock_guard lock(mutex_);
-  return driver_ ? driver_->getAddress() : u"";
+  if (!driver_) return {};
+  return driver_->getAddress();
 }
 
 // On a thread of its own: makes a connection for each peer, until the driver stops.
@@ -141,7 +142,8 @@ std::vector<std::shared_ptr<SMI_CONNECTION>> SMI_LISTENER::connections() const {
 std::shared_ptr<SMI_CONNECTION> SMI_LISTENER::findConnection(uint32_t id) const {
   const std::lock_guard lock(mutex_);
   const auto found = std::ranges::find(connections_, id, [](const auto& connection) { return connection->id; });
-  return found == connections_.end() ? nullptr : *found;
+  if (found == connections_.end()) return nullptr;
+  return *found;
 }
 
 void SMI_LISTENER::closeConnection(SMI_CONNECTION& connection) {

@@ -22,7 +22,8 @@ SMI_SERVICE_MANAGER::SMI_SERVICE_MANAGER() {
 
 SMI_SERVICE_MANAGER::Transport* SMI_SERVICE_MANAGER::find(std::u16string_view name) {
   const auto found = std::ranges::find_if(transports_, [&](const Transport& t) { return same_name(t.name, name); });
-  return found == transports_.end() ? nullptr : &*found;
+  if (found == transports_.end()) return nullptr;
+  return &*found;
 }
 
 bool SMI_SERVICE_MANAGER::registerTransport(std::u16string_view name, SMI_CONNECTION_ENTRY connection,

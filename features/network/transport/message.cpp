@@ -50,7 +50,8 @@ void SMIMSG::begin(Header header) {
   writeBytes(magic);
   writeByte(flags);
   writeByte(header.service);
-  writeULong(header.sequence ? header.sequence : new_sequence());
+  if (header.sequence == 0) header.sequence = new_sequence();
+  writeULong(header.sequence);
   writeULong(tick_count());
 }
 
@@ -179,7 +180,8 @@ DateTime SMIMSG_READER::readDateTime() {
 uint32_t SMIMSG_READER::readCount(size_t smallest) {
   const uint32_t count = readULong();
   if (count * uint64_t(smallest) > remaining()) fail(smi_end_of_data);
-  return failed() ? 0 : count;
+  if (failed()) return 0;
+  return count;
 }
 
 }  // namespace kx

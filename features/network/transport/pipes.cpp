@@ -41,7 +41,9 @@ constexpr std::chrono::milliseconds time_to_part{2000};  // with a peer that doe
 
 // The name of a pipe as clients of other machines would write it, and as people know it from error texts.
 std::u16string pipe_name(const SMI_ADDRESS& address) {
-  return u"\\\\" + (*address.location ? std::u16string(address.location) : u".") + u"\\PIPE\\" + address.service;
+  std::u16string machine = address.location;
+  if (machine.empty()) machine = u".";
+  return u"\\\\" + machine + u"\\PIPE\\" + address.service;
 }
 
 // Whether the address means this machine. Pipes don't lead to others.
@@ -70,7 +72,8 @@ bool is_own(const std::string& folder) {
 // The path of a pipe's socket. False for a name that is none or is too long, and for a folder of somebody else's.
 bool find_socket(const std::u16string& folder, const SMI_ADDRESS& address, sockaddr_un& found) {
   const std::string name = to_utf8(address.service);
-  const std::string place = folder.empty() ? own_folder() : to_utf8(folder);
+  std::string place = to_utf8(folder);
+  if (folder.empty()) place = own_folder();
   const std::string path = place + "/" + name;
   if (folder.empty()) {
     const std::string above = place.substr(0, place.rfind('/'));

@@ -48,19 +48,22 @@ SmiProperties::SmiProperties(const SmiProperties& other) {
 
 const std::u16string* SmiProperties::at(std::u16string_view name) const {
   const auto found = std::ranges::find_if(pairs_, [&](const Pair& pair) { return same_name(pair.first, name); });
-  return found == pairs_.end() ? nullptr : &found->second;
+  if (found == pairs_.end()) return nullptr;
+  return &found->second;
 }
 
 std::optional<std::u16string> SmiProperties::find(std::u16string_view name) const {
   const std::lock_guard lock(mutex_);
   const std::u16string* const value = at(name);
-  return value ? std::optional(*value) : std::nullopt;
+  if (!value) return std::nullopt;
+  return *value;
 }
 
 const char16_t* SmiProperties::getProperty(const char16_t* name) const {
   const std::lock_guard lock(mutex_);
   const std::u16string* const value = at(name);
-  return value ? value->c_str() : nullptr;
+  if (!value) return nullptr;
+  return value->c_str();
 }
 
 int32_t SmiProperties::getLong(std::u16string_view name, int32_t otherwise) const {
@@ -87,8 +90,10 @@ void SmiProperties::set(std::u16string_view name, std::u16string_view value) {
 bool SmiProperties::setList(std::u16string_view name, std::u16string_view value) {
   const std::lock_guard lock(mutex_);
   // A setting that the new list leaves out isn't set any more.
-  const std::u16string old = at(name) ? *at(name) : u"";
-  parse_settings(old, [&](std::u16string_view setting, const TextToken&) { remove(setting); });
+  if (const std::u16string* const known = at(name)) {
+    const std::u16string old = *known;  // a copy, since its own pair may be among those that go
+    parse_settings(old, [&](std::u16string_view setting, const TextToken&) { remove(setting); });
+  }
   put(name, value);
   return parse_settings(value, [&](std::u16string_view setting, const TextToken& v) { put(setting, v.text); });
 }

@@ -47,7 +47,8 @@ void tune(int socket) {
 // What the system knows by an address: a list, since a host may have several.
 struct Addresses {
   Addresses(const SMI_ADDRESS& address, int flags) {
-    const std::string host = *address.location ? to_utf8(address.location) : "localhost";
+    std::string host = to_utf8(address.location);
+    if (host.empty()) host = "localhost";
     addrinfo hints{};
     hints.ai_socktype = SOCK_STREAM;
     hints.ai_flags = flags;
@@ -65,7 +66,9 @@ struct Addresses {
 };
 
 std::u16string server_name(const SMI_ADDRESS& address) {
-  return (*address.location ? std::u16string(address.location) : u"localhost") + u":" + address.service;
+  std::u16string host = address.location;
+  if (host.empty()) host = u"localhost";
+  return host + u":" + address.service;
 }
 
 std::u16string address_text(const sockaddr_storage& address, socklen_t size) {
@@ -107,7 +110,8 @@ class TcpListener final : public SocketListener {
   }
   SMI_DRIVER_CONNECTION* accept() override {
     FileDescriptor next = lobby_.next(socket_.get());
-    return next ? serve(std::move(next)) : nullptr;
+    if (!next) return nullptr;
+    return serve(std::move(next));
   }
 
  private:

@@ -61,7 +61,8 @@ std::u16string SMI_TRACE::setOptions(std::u16string_view text) {
   });
   const std::lock_guard lock(mutex_);
   options_ = text;
-  log_ = file.empty() ? FileDescriptor() : new_file(file);
+  log_ = FileDescriptor();
+  if (!file.empty()) log_ = new_file(file);
   const bool has_activity_file = activity_file.empty() || new_file(activity_file);
   flags_ = flags;
   if (!good) return std::u16string(text);

@@ -20,8 +20,9 @@ void Flow::set_room(const Room& room) {
 // A letter is about half as wide as its font is high, and a line a little higher than that.
 int32_t Flow::guess(const Paragraph& paragraph) const {
   const double em = paragraph.end_style.half_points * 96. / 144;  // the font's height in pixels
-  const double lines = room_.wraps ? double(paragraph.size()) * em * .47 / std::max(room_.width, 1) : 0;
-  const double height = (int64_t(lines) + 1) * (em * 1.15 + .5) * paragraph.format.spacing / 100;
+  double further_lines = 0;
+  if (room_.wraps) further_lines = double(paragraph.size()) * em * .47 / std::max(room_.width, 1);
+  const double height = (int64_t(further_lines) + 1) * (em * 1.15 + .5) * paragraph.format.spacing / 100;
   return int32_t(std::min(height + pixels(paragraph.format.gap), 1e8));
 }
 

@@ -37,7 +37,8 @@ std::u16string shown_value(const Object& field, const Room& room, const Values& 
 draw::Size fitted(draw::Size twips, int32_t width, int32_t height) {
   const double own_width = twips.width / double(twips_per_pixel);
   const double own_height = twips.height / double(twips_per_pixel);
-  const double scale = height ? std::min({1., width / own_width, height / own_height}) : 1;
+  double scale = 1;
+  if (height) scale = std::min({1., width / own_width, height / own_height});
   const auto side = [scale](double own) { return std::max(int32_t(std::lround(own * scale)), 1); };
   return {side(own_width), side(own_height)};
 }
@@ -201,7 +202,8 @@ size_t Shape::offset_at(Point at) const {
 std::vector<Rect> Shape::places_of(const Spot& spot) const {
   if (spot.object->is_field()) return layout.covering(spot.start, spot.end);
   const std::vector<Rect> covered = layout.covering(spot.start, spot.end);
-  const int32_t left = covered.empty() ? layout.caret_at(spot.start).x : covered[0].x;
+  int32_t left = layout.caret_at(spot.start).x;
+  if (!covered.empty()) left = covered[0].x;
   const int32_t baseline = layout.lines()[layout.line_of(spot.start)].baseline;
   return {{left, baseline - spot.size.height, spot.size.width, spot.size.height}};
 }
@@ -221,7 +223,9 @@ size_t Shape::step(size_t offset, int direction, bool by_word) const {
   if (passes_object) return back ? passed : passed + 1;
 
   const size_t position = shown_position(offset);
-  const size_t next = by_word ? layout.word_edge(position, direction) : layout.next_character(position, direction);
+  size_t next = position;
+  if (by_word) next = layout.word_edge(position, direction);
+  else next = layout.next_character(position, direction);
   if (next == position) return offset;
   const size_t reached = offset_of(next, !back);
   if (!back || by_word) return reached;

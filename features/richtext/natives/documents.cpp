@@ -85,7 +85,8 @@ int32_t rtcInputFieldChangeData(ObThis* s, uint32_t) {
 
 int32_t rtcInputFieldGetData(ObThis* s, uint32_t) {
   return text_method<Text>(s, [](RichText& t, Text name) {
-    return std::u16string(t.has_field(name) ? value_of(t.document().values, name) : u"");
+    if (!t.has_field(name)) return std::u16string();
+    return std::u16string(value_of(t.document().values, name));
   });
 }
 
@@ -168,8 +169,10 @@ int32_t rtcPageCount(ObThis* s, uint32_t) {
 }
 
 int32_t rtcSelectedPage(ObThis* s, uint32_t) {
-  return text_method<int32_t>(
-      s, [](RichText& t) { return t.band() == Band::detail ? t.pages()->page_of(t.selection().from) : 1; });
+  return text_method<int32_t>(s, [](RichText& t) {
+    if (t.band() != Band::detail) return 1;  // header and footer are on all pages
+    return t.pages()->page_of(t.selection().from);
+  });
 }
 
 // ---- Files

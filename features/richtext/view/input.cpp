@@ -240,7 +240,8 @@ void View::on_character(char16_t c) {
 }
 
 void View::on_composition(Text text, size_t) {
-  composition_ = editable() ? text : Text();
+  composition_.clear();
+  if (editable()) composition_ = text;
   invalidate(client());
 }
 
@@ -270,11 +271,15 @@ void View::edit_field() {
 
 // Puts the caret where the mouse was pressed, or selects the word or object there.
 void View::press(const Mouse& mouse) {
-  if (content_->band() != detail) content_->enter(mouse.at.y < client().height / 2 ? header : footer);
+  if (content_->band() != detail) {
+    const bool is_upper_half = mouse.at.y < client().height / 2;
+    content_->enter(is_upper_half ? header : footer);
+  }
   const int32_t y = mouse.at.y - pane(content_->band()).y;
   const auto [index, shape, top] = content_->flow().seen_at(std::max(y, 0));
   const Point at{mouse.at.x - text_left(), y - top};
-  const std::optional<size_t> object = mouse.with.shift ? std::nullopt : shape->object_at(at);
+  std::optional<size_t> object;
+  if (!mouse.with.shift) object = shape->object_at(at);
   column_.reset();
   if (object) {
     content_->select({index, *object}, {index, *object + 1});
@@ -400,14 +405,17 @@ int32_t View::on_other(const Message& m) {
     case WM_COPY: return copy();
     case WM_CUT:
     case WM_CLEAR:
-      result = m.message == WM_CUT ? copy() : int32_t(content_->selected_text().size());
+      if (m.message == WM_CUT) result = copy();
+      else result = int32_t(content_->selected_text().size());
       content_->insert(Text());
       break;
     case WM_PASTE: result = paste(); break;
     case WM_UNDO: result = content_->undo(); break;
     case ask_format: return answer_format(m);
     case WM_CONTEXTMENU: return offer_menu(m);
-    default: return take_errand(m) ? 0 : Widget::on_other(m);
+    default:
+      if (take_errand(m)) return 0;
+      return Widget::on_other(m);
   }
   content_->fetch();  // for fields that have come
   refresh();

@@ -41,7 +41,9 @@ struct Unit {
 };
 
 const Unit& unit() {
-  static const Unit users = country_uses_centimetres() ? Unit{1440 / 2.54, 4} : Unit{1440, 8};
+  constexpr Unit inches{1440, 8};
+  constexpr Unit centimetres{1440 / 2.54, 4};
+  static const Unit users = country_uses_centimetres() ? centimetres : inches;
   return users;
 }
 
