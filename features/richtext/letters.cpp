@@ -47,7 +47,8 @@ class Letter : public RichText {
     if (is_first || is_other_text) {
       // The text in the definition holds, unless only the name of the file has changed.
       const bool has_old_text = !is_first && rtf == rtf_;
-      const bool from_file = !file.empty() && (rtf.empty() || has_old_text);
+      const bool has_new_text = !rtf.empty() && !has_old_text;
+      const bool from_file = !file.empty() && !has_new_text;
       read_text(rtf, file, from_file);
     }
     follow_page();

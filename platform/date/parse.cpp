@@ -1,4 +1,5 @@
 // Reads dates and times as people and databases write them.
+#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -235,8 +236,11 @@ bool Scanner::time() {
 bool Scanner::take_half() {
   const DisplaySettings& settings = this->settings();
   const std::u16string_view half = text.substr(at);
-  const bool am = same_name(half, settings.am) || same_name(half, u"am") || same_name(half, u"a");
-  const bool pm = same_name(half, settings.pm) || same_name(half, u"pm") || same_name(half, u"p");
+  const auto is_one_of = [half](std::initializer_list<std::u16string_view> names) {
+    return std::ranges::any_of(names, [half](std::u16string_view name) { return same_name(half, name); });
+  };
+  const bool am = is_one_of({settings.am, u"am", u"a"});
+  const bool pm = is_one_of({settings.pm, u"pm", u"p"});
   if (!am && !pm) return false;
   if (hour < 1 || hour > 12) return false;
   hour %= 12;  // 12 am is midnight

@@ -142,7 +142,8 @@ class Compiler {
 
   static bool is_digit(const Picture::Item& item) { return item.is == Is::digit || item.is == Is::zero; }
   static bool stands_for_digit(std::u16string_view text, size_t at) {
-    return at < text.size() && (text[at] == u'0' || text[at] == u'#');
+    if (at >= text.size()) return false;
+    return text[at] == u'0' || text[at] == u'#';
   }
 
   size_t number(std::u16string_view rest) {

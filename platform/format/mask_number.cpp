@@ -86,15 +86,16 @@ class NumberMask : public EditMask {
     // Several keys are open ones and the next. Only digits and separators leave them open; any other key settles what
     // they have meant, and is typed behind that.
     const std::u16string typed = usual_characters(keys);
-    const bool may_be_open = !typed.empty() && (is_digit(typed.back()) || separates(typed.back()));
-    if (typed.size() > 1 && !may_be_open) {
+    const auto may_be_open = [&](char16_t key) { return is_digit(key) || separates(key); };
+    if (typed.size() > 1 && !may_be_open(typed.back())) {
       const auto before = type(shown, start, end, keys.substr(0, keys.size() - 1));
       if (!before) return std::nullopt;
       return type(before->shown, before->caret, before->caret, keys.substr(keys.size() - 1));
     }
 
     // A minus over a selected number turns its sign. If more keys follow, the minus has begun another number.
-    if (replaces_all && typed == u"-" && !is_zero(parse(shown, 0, 0))) return turned(shown, keys);
+    const bool is_minus_over_all = replaces_all && typed == u"-";
+    if (is_minus_over_all && !is_zero(parse(shown, 0, 0))) return turned(shown, keys);
     if (typed.size() > 1 && typed[0] == u'-') {
       const Text minus = written({.entered = true, .negative = true});
       return type(minus.shown, minus.caret, minus.caret, keys.substr(1));
@@ -253,7 +254,8 @@ class NumberMask : public EditMask {
 
   // Puts the caret behind the point. False when it is there already, or the mask has no places there.
   bool to_fraction(Number& number) const {
-    if (number.in_fraction || (fixed_ && places_ == 0)) return false;
+    const bool has_fraction = !fixed_ || places_ > 0;
+    if (number.in_fraction || !has_fraction) return false;
     number.point = true;
     number.in_fraction = true;
     number.at = 0;
@@ -329,7 +331,8 @@ class NumberMask : public EditMask {
   // What the edit shows after these keys, and whether the last place has been filled.
   Text typed_text(const Number& number, View typed) const {
     Text text = written(number);
-    if (!fixed_ || typed.empty() || !is_digit(typed.back())) return text;
+    const bool ends_with_digit = !typed.empty() && is_digit(typed.back());
+    if (!fixed_ || !ends_with_digit) return text;
     if (places_ > 0) text.full = number.in_fraction && number.at == places_;
     else text.full = number.whole.size() == most_whole_;
     return text;
@@ -407,7 +410,8 @@ class NumberMask : public EditMask {
     const size_t zeros = number.whole.size() - significant(number.whole).size();
     number.whole.erase(0, zeros);
     number.at -= std::min(number.at, zeros);
-    const bool has_room = number.whole.size() < most_whole_ && (fixed_ || number.size() < most_digits);
+    bool has_room = number.whole.size() < most_whole_;
+    if (!fixed_ && number.size() >= most_digits) has_room = false;
     // A digit too many doesn't go behind the point, where it would make 1250.00 of 12500.
     if (!has_room) return c == u'0' && number.whole.empty();
     number.whole.insert(number.at, 1, c);

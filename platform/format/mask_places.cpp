@@ -381,7 +381,8 @@ class DateMask : public PlacesMask {
   bool is_before_half(const Part& part) const { return &part != &parts_.back() && (&part + 1)->is == Is::half; }
   // Whether a separator that isn't the mask's means more there than the end of the part.
   bool tells_order(const Part& part, char16_t separator) const {
-    return separator != point_key && (is_of_date(part) || is_before_half(part));
+    if (separator == point_key) return false;
+    return is_of_date(part) || is_before_half(part);
   }
   // Whether the digit would have made the part too large: "6" has become the minute 06, and now a 0 comes.
   static bool is_too_large(View shown, const Part& part, char16_t key) {
@@ -395,7 +396,10 @@ class DateMask : public PlacesMask {
   // - So has somebody who types a digit too many at the end, behind a year of two digits, a month or a day.
   bool shows_mistake(const Text& text, const Part& part, char16_t key) const {
     const bool at_end = text.caret == empty_.size();
-    if (!is_digit(usual_digit(key))) return !at_end && separates(key) && tells_order(part, key);
+    if (!is_digit(usual_digit(key))) {
+      if (at_end || !separates(key)) return false;
+      return tells_order(part, key);
+    }
     if (!at_end) return part.names.empty();
     return is_of_date(part) || is_too_large(text.shown, part, key);
   }
@@ -449,11 +453,12 @@ class DateMask : public PlacesMask {
     const int number = number_in(shown, part);
     const bool is_first = text.caret == part.start;
     const bool is_complete = shown[part.start + 1] != vacant;
+    const bool is_too_small = is_complete && number < part.least;
     const bool is_alone = is_first && part.size == 2 && digit * 10 > part.most;  // "4" can only mean April
     if (is_alone) {
       write(shown, part, digit);
       ++text.caret;
-    } else if (number > part.most || (number < part.least && is_complete)) {
+    } else if (number > part.most || is_too_small) {
       // A new first digit doesn't go with the old second one, which is to be typed anew.
       if (!is_first) return false;
       shown[part.start + 1] = vacant;

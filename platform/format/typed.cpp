@@ -77,7 +77,8 @@ std::optional<std::u16string> without_groups(View whole, View group, size_t furt
     const View part = whole.substr(0, end);
     const size_t most = is_last ? 3 : further;
     const size_t fewest = digits.empty() ? 1 : most;  // only the first group may be short
-    if (!all_digits(part) || part.size() < fewest || part.size() > most) return {};
+    if (!all_digits(part)) return {};
+    if (part.size() < fewest || part.size() > most) return {};
     digits += part;
     if (is_last) return digits;
     whole.remove_prefix(end + group.size());
@@ -430,7 +431,8 @@ class Moment {
     const size_t most = is_joined ? shown : most_digits(item.is);
     const View rest = text_.substr(at_, most);
     const size_t digits = std::min(rest.find_first_not_of(u"0123456789"), rest.size());
-    if (digits == 0 || (is_joined && digits < shown)) return false;
+    if (digits == 0) return false;
+    if (is_joined && digits < shown) return false;
     int number = int(parse_longlong(rest.substr(0, digits)));
     at_ += digits;
     switch (item.is) {
@@ -609,7 +611,8 @@ std::u16string moment_to_edit(View value, const DisplayFormat& format, Typed kin
   DateTime moment;
   if (!datetime_parse(moment, value, kind_of(kind), DateOrder::year_first)) return std::u16string(value);
   const auto has_long_name = [](const Item& item) {
-    return (item.is == Is::day || item.is == Is::month) && item.count > 3;
+    const bool has_names = item.is == Is::day || item.is == Is::month;
+    return has_names && item.count > 3;
   };
   const bool can_be_typed = format.picture && std::ranges::none_of(format.picture->sections[0].items, has_long_name);
   const DisplayFormat usual = *compile_datetime_format(usual_format(kind));

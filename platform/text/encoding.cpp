@@ -369,7 +369,8 @@ std::u16string from_foreign_ansi(std::string_view bytes) {
   std::u16string text = from_ansi(bytes, &used);
   if (used == bytes.size()) return text;
   const char* const setting = std::getenv("KX_REPLACE_ERRCHAR");
-  const bool replaces = setting && (*setting == 't' || *setting == 'T');
+  if (!setting) return text;
+  const bool replaces = *setting == 't' || *setting == 'T';
   if (!replaces) return text;
 
   // Goes on behind each byte that has no character.

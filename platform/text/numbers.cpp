@@ -21,9 +21,9 @@ size_t skip_digits(std::u16string_view text, size_t at) {
 }
 
 size_t skip_sign(std::u16string_view text, size_t at) {
-  const bool has_sign = at < text.size() && (text[at] == u'+' || text[at] == u'-');
-  if (has_sign) return at + 1;
-  return at;
+  if (at >= text.size()) return at;
+  const bool has_sign = text[at] == u'+' || text[at] == u'-';
+  return has_sign ? at + 1 : at;
 }
 
 // The end of the number that starts at `start`, or `start` itself when there is none.

@@ -105,8 +105,8 @@ SmiError DKX_ClientConnection::check(Needs needs) const {
   SmiError error;
   if (!remote_) error = smi_error(smi_not_connected);
   if (needs >= a_server && transport_->isLocal()) error = smi_error(smi_local_driver);
-  if (needs == an_administrator && !error.failed() && privilege_ != connectwithadminprivilege)
-    error = smi_error(smi_administrators_only);
+  const bool may_ask = needs != an_administrator || privilege_ == connectwithadminprivilege;
+  if (!error.failed() && !may_ask) error = smi_error(smi_administrators_only);
   return transport_->failed(std::move(error));
 }
 

@@ -219,7 +219,8 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
       error = reader.error;
       continue;
     }
-    const bool fits = place && fits_place(s, any ? DeclaredType(type_any) : DeclaredType(*place), value);
+    bool fits = place != nullptr;
+    if (fits && !any) fits = fits_place(s, DeclaredType(*place), value);
     if (!fits) error = smi_error(smi_bad_format, uint32_t(smi_bad_value));
   }
 

@@ -374,9 +374,13 @@ bool ValueReader::readInto(OBDATA& place) {
 // Stores a value in a place, if it fits there. The value is used up in any case.
 bool ValueReader::put(OBDATA& place, OBDATA& value) {
   const bool any = takes_any(place);
-  const bool both_arrays = place.is_array() && place.array && value.is_array() && value.array;
-  bool fits = fits_place(s_, any ? DeclaredType(type_any) : DeclaredType(place), value);
-  if (fits && both_arrays && !any) fits = same_shape(*place.array, *value.array);
+  bool fits = true;
+  if (!any) {
+    fits = fits_place(s_, DeclaredType(place), value);
+    const ScriptArray* const old = place.is_array() ? place.array : nullptr;
+    const ScriptArray* const given = value.is_array() ? value.array : nullptr;
+    if (fits && old && given) fits = same_shape(*old, *given);
+  }
   if (!fits) {
     drop_value(s_, value);
     return false;
@@ -420,7 +424,8 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   OBDATA value;
   if (!read(value)) return false;
   // A null object doesn't know its class, but the caller's variable has one.
-  const ClassPlace type = value.is_object() && !value.object ? ob_find_class(s_, declared) : ClassPlace();
+  ClassPlace type;
+  if (value.is_object() && !value.object) type = ob_find_class(s_, declared);
   const OB_CLASS_HNDL handle = type.is_object() ? type.handle() : class_handle(value.group, value.type);
   const OBDATA first =
       value.is_array() ? node_array(nullptr, value.type, value.group) : ot_init_node_for_type(s_, handle);

@@ -145,7 +145,8 @@ bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view sig
   const ClassPlace type{type_->group, type_->entry};
   PrototypePlace found = ob_find_method_by_signature(s_, type, name, signature, true);
   if (!found || !dkx_may_call(found)) found = ob_find_method_by_signature(s_, type, name, signature, false);
-  const bool served = found && (dkx_may_call(found) || is_behind_field(s_, type, found));
+  bool served = false;
+  if (found) served = dkx_may_call(found) || is_behind_field(s_, type, found);
   if (!served) return fail(smi_error(smi_bad_format, uint32_t(call_no_routine)));
 
   // Each argument is read as its parameter declares it. There may be more of them, for an open list.

@@ -442,7 +442,8 @@ SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
   }
   trace->traceMessage(SMI_TRACE::smi_calls, line_process, id, header.reply ? u"reply" : u"request", header.sequence,
                       header.service, header.sequence, smi_outcome(error.code), error.code);
-  if (error.failed() && !header.reply && header.sequence) replyWithError(header.sequence, error);
+  const bool wants_answer = !header.reply && header.sequence != 0;
+  if (error.failed() && wants_answer) replyWithError(header.sequence, error);
   last_activity_ = tick_count();
   return failed(std::move(error));
 }

@@ -141,7 +141,8 @@ class PipeConnection final : public SocketConnection {
       SMI_DRIVER_ERROR ignored;
       const bool asked = write({{&request, sizeof request}}, ignored);
       sending_.unlock();
-      if (asked && wait && reader_ != std::thread::id()) over_.wait(time_to_part);
+      const bool has_reader = reader_ != std::thread::id();
+      if (asked && wait && has_reader) over_.wait(time_to_part);
     }
     SocketConnection::disconnect();
   }

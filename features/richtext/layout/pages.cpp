@@ -63,7 +63,8 @@ void Pages::break_pages(const Document& document, int32_t expected_count) {
 
     ShapeRef shape = shape_here();
     const bool fits = y + shape->line_bounds(0).height <= body_.height;
-    if (y > 0 && (paragraph.format.new_page || !fits)) {
+    const bool begins_page = paragraph.format.new_page || !fits;
+    if (begins_page && y > 0) {
       turn_page();
       shape = shape_here();
     }

@@ -22,8 +22,10 @@ std::u16string shown_value(const Object& field, const Room& room, const Values& 
   if (is_page && numbers.page > 0) return longlong_text(numbers.page);
   if (is_count && numbers.page > 0) return longlong_text(numbers.pages);
   const Text value = value_of(values, field.name);
-  const bool shows_name = room.shows_names || (room.names_empty && value.empty());
-  if (is_page || is_count || shows_name) return u'«' + field.name + u'»';
+  const std::u16string name = u'«' + field.name + u'»';
+  if (is_page || is_count) return name;
+  if (room.shows_names) return name;
+  if (room.names_empty && value.empty()) return name;
   std::u16string shown;
   for (size_t i = 0; i < value.size(); ++i) {
     if (value.substr(i, 2) == u"\r\n") continue;

@@ -248,7 +248,8 @@ int32_t rtcCopyRTF(ObThis* s, uint32_t) {
 
                              // Only a part: what is selected, or one of the bands.
                              const bool is_elsewhere = band.value_or(t.band()) != t.band();
-                             if (of_selection && (t.selection().empty() || is_elsewhere)) return {};
+                             const bool has_selection = !t.selection().empty() && !is_elsewhere;
+                             if (of_selection && !has_selection) return {};
                              Document part;
                              if (of_selection) part.bands[Band::detail] = slice(t.paragraphs(), t.selection());
                              else part.bands[Band::detail] = t.document().bands[*band];

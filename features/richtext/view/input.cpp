@@ -201,7 +201,8 @@ bool View::on_key(Key key) {
     tell_of_object();
     return true;
   }
-  const bool is_used = shortcut(key) || (editable() && editing_key(key));
+  bool is_used = shortcut(key);
+  if (!is_used && editable()) is_used = editing_key(key);
   if (!is_used) return false;
   desktop().use_up_key(*this);
   refresh();
@@ -232,8 +233,10 @@ void View::on_character(char16_t c) {
   const bool is_first_half = (c & 0xFC00) == 0xD800;
   const bool is_second_half = (c & 0xFC00) == 0xDC00;
   first_half_ = is_first_half ? c : 0;
-  const bool is_control = c == 0x7F || (c < u' ' && c != u'\r' && c != u'\t');
-  if (is_first_half || is_control) return;
+  const bool is_typed = c == u'\r' || c == u'\t';  // as the keys of these characters
+  const bool is_control = c < u' ' || c == 0x7F;
+  if (is_first_half) return;
+  if (is_control && !is_typed) return;
   if (!editable()) return beep();
   if (!is_second_half) type(Text(&c, 1));
   else if (half_before) type(std::u16string{half_before, c});
@@ -261,7 +264,8 @@ void View::edit_field() {
   const Ref<Edit> edit = dialog->add_edit(name, before);
   edit->select_all();
   dialog->may_finish = [&](int32_t) {
-    return ended() || edit->text() == before || content_->change_field(name, edit->text());
+    if (ended() || edit->text() == before) return true;
+    return content_->change_field(name, edit->text());
   };
   dialog->run({u"OK", u"Cancel"});
   refresh();
