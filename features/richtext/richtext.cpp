@@ -89,6 +89,7 @@ bool RichText::has_field(Text field) const {
   return std::ranges::any_of(document().bands, has_it);
 }
 
+// A field with a column changes the row, which may refuse the value; any other field just gets it.
 bool RichText::change_field(Text field, Text value) {
   if (!has_field(field) || counts_pages(field)) return false;
   const ravelin::StorePtr store = source();

@@ -255,6 +255,7 @@ struct Remembered {
   DisplayFormat format;
 };
 
+// Gives a format that the thread has compiled lately, or compiles it.
 std::optional<DisplayFormat> compile(std::u16string_view text, FormatKind kind) {
   if (text.empty()) text = u"[GENERAL]";
   const bool is_general = text[0] == u'[' && same_name(text, u"[general]");

@@ -148,6 +148,7 @@ std::u16string long_format(std::u16string_view pattern) {
   return format;
 }
 
+// The formats of dates, and all names of months and days.
 void read_dates(DisplaySettings& settings, const std::string& locale) {
   const Dates in_short(locale, UDAT_SHORT);
   const Dates in_full(locale, UDAT_FULL);

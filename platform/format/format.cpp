@@ -346,6 +346,7 @@ void write_part(std::u16string& text, const Picture::Item& item, const DateTime&
 
 }  // namespace
 
+// Whole numbers take the quicker way of integers.
 void format_double(std::u16string& text, const DisplayFormat& format, double value, bool null) {
   if (!std::isfinite(value) && !null) {
     if (std::isnan(value)) text += u"NaN";

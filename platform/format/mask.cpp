@@ -121,6 +121,7 @@ std::optional<EditMask::Text> EditMask::type_on(const Text& now, char16_t key) c
   return type(now.open->shown, now.open->start, now.open->end, now.open->keys + key);
 }
 
+// Takes the entries apart. Blanks around them don't count, and empty ones are left out.
 std::shared_ptr<const EditMask> EditMask::code_table(View text) {
   std::vector<CodeTable::Entry> entries;
   while (!text.empty()) {

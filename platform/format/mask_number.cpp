@@ -51,6 +51,7 @@ class NumberMask : public EditMask {
 
   bool is_number() const override { return true; }
 
+  // A value of a program comes first, then a text that the mask itself has shown, then what people may have written.
   std::u16string show(View text) const override {
     text = trimmed(text);
     Decimal value;
@@ -74,6 +75,7 @@ class NumberMask : public EditMask {
     return dec_to_string(*number);
   }
 
+  // What stands there is read as a number, in which the keys are typed one by one.
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     const bool replaces_all = is_all(shown, start, end);
     if (keys.empty() && replaces_all) return Text{};

@@ -114,6 +114,7 @@ struct Surroundings {
   std::u16string between;
   std::u16string behind;
   bool has_digits = false;
+  // Collects them from the items of the section.
   explicit Surroundings(const Section& section) {
     for (const Item& item : section.items) {
       if (item.is != Is::text && item.is != Is::percent) {
@@ -680,6 +681,7 @@ int full_year(int two_digits, std::optional<int> before) {
   return year;
 }
 
+// Fills in the parts that are missing, and checks the whole.
 bool complete_moment(DateTime& result, std::array<int, 7> parts, const std::optional<DateTime>& before) {
   constexpr size_t hour = 3;  // the first part of the time
   const DateTime now = datetime_now();

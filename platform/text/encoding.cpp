@@ -287,6 +287,7 @@ bool set_ansi_code_page(std::string_view name) {
   return true;
 }
 
+// Of the names that a page has, the one for mail and web pages is known best.
 std::string ansi_code_page_label() {
   const std::string page = current_page();
   if (page.empty()) return "UTF-8";

@@ -142,6 +142,7 @@ void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
   put_padded(out, c, sign, body, c.zero && c.precision < 0);
 }
 
+// Appends a floating number, by default with 6 places or digits.
 void put_real(std::u16string& out, const Conversion& c, double value) {
   char16_t type = to_lower(c.type);
   auto style = std::chars_format::general;
@@ -186,6 +187,7 @@ void put_value(std::u16string& out, const Conversion& c, const FormatValue& valu
 
 }  // namespace
 
+// Conversions take the values in their order.
 std::u16string format_values(std::u16string_view format, std::span<const FormatValue> values) {
   std::u16string out;
   Reader reader(format);

@@ -132,6 +132,7 @@ DKX_ClientConnection::~DKX_ClientConnection() {
   if (transport_) transport_->close();
 }
 
+// Opens the link and logs in. The script's event `error` may ask for further attempts.
 SmiError DKX_ClientConnection::connect(ObThis* s) {
   const std::u16string driver = properties_->getString(u"__DriverName");
   const std::u16string user = properties_->getString(u"__UserId");
@@ -209,6 +210,7 @@ void DKX_ClientConnection::finish(ObThis* s) {
   dkx_session_service(*transport_).releaseObjects(s);
 }
 
+// Takes leave of the server and waits for its answer. Objects and proxies end first, whatever the server says.
 SmiError DKX_ClientConnection::disconnect(ObThis* s) {
   const auto self = shared_from_this();
   if (!transport_) return smi_error(smi_not_connected);
@@ -316,6 +318,7 @@ SmiError DKX_ClientConnection::remoteStopListening(ObThis* s) {
   return error;
 }
 
+// An administrator learns of all clients, others only of themselves.
 SmiError DKX_ClientConnection::getConnectionInfo(ObThis* s, std::vector<DKX_ConnectionInfo>& found) {
   trace_->traceMessage(SMI_TRACE::object_calls, line_connection_info, transport_->id, smi_begins, 0);
   SmiError error = request(

@@ -206,6 +206,7 @@ int32_t DKXCreateConnectObject(ObThis* s, uint32_t) {
   return 1;
 }
 
+// The script's object ends, and with it the connection.
 int32_t DKXDestroyConnectObject(ObThis* s, uint32_t) {
   if (const auto object = connect_object(s)) {
     state_of<Connections>(s).all.erase(ob_get_ulong_field(object->script, ids::connection::__connection));
@@ -301,6 +302,7 @@ int32_t DKXRemoteServerStopListen(ObThis* s, uint32_t) {
   return answer_number(none, with_client(s, [s](DKX_ClientConnection& c) { return c.remoteStopListening(s); }));
 }
 
+// Fills the script's variable with the server's clients, and answers how many there are.
 int32_t DKXGetConnectionInfo(ObThis* s, uint32_t) {
   Arguments arguments(s);
   RefPackage* const variable = arguments.place();

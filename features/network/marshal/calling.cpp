@@ -115,6 +115,7 @@ SmiError DKX_MARSHALING::writeField(ObThis* s, const ClassPlace& type, std::span
   return writer.error;
 }
 
+// Writes the message: what is wanted, of which object, and the arguments.
 int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> arguments) {
   dkx_write_request_header(message_, request_kind(call));
   dkx_write_queue_id(s, message_);
@@ -153,6 +154,7 @@ int32_t DKX_MARSHALING::send() {
 
 // ---- The answer
 
+// The wait for the answer is over, because it has come or because the link is lost.
 int32_t DKX_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr& reply,
                                      std::span<const OBDATA> arguments, OBDATA& result) {
   result = node_null(type_any);

@@ -96,6 +96,7 @@ bool ValueReader::value(uint8_t tag, OBDATA& out) {
   return false;
 }
 
+// The tag says what follows.
 bool ValueReader::content(uint8_t tag, OBDATA& out) {
   switch (tag) {
     case tag_array: return array(out);
@@ -122,6 +123,7 @@ bool ValueReader::content(uint8_t tag, OBDATA& out) {
   return simple(tag, out);
 }
 
+// A simple value, or a null of a simple type.
 bool ValueReader::simple(uint8_t tag, OBDATA& out) {
   const bool null = tag & tag_null;
   const uint8_t type = tag & ~tag_null;
@@ -398,6 +400,7 @@ bool ValueReader::put(OBDATA& place, OBDATA& value) {
   return ot_set_lvalue(s_, place, null);
 }
 
+// Behind the tag of a variable stand its declared class, its flags and its value.
 bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   const uint8_t tag = in_.readByte();
   if (tag != tag_variable && !wanted) return value(tag, argument);

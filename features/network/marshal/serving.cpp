@@ -98,6 +98,7 @@ class CallReader {
   OB_RUNTIME_CLASS* type_ = nullptr;  // the target's class; null when the object has ended
 };
 
+// The number of the object, and then what is wanted of it.
 bool CallReader::read(DKX_Request kind) {
   call.target = in_.readULong();
   call.reply_wanted = kind != invoke_async;
@@ -267,6 +268,7 @@ class DKX_ServedCall final : public OB_MARSHALING {
   OB_OBJECT_BASE* getTarget(ObThis*) override { return service_->findObject(call.target); }
   CallArguments* getArguments(ObThis*) override { return readable_ ? &arguments_ : nullptr; }
 
+  // Writes the answer while the variables of the call still exist. False when it holds something that can't travel.
   bool setResult(ObThis* s, const OBDATA& result) override {
     trace().traceMessage(SMI_TRACE::object_life, line_succeeded, 0);
     dkx_write_reply_header(reply_, has_result_ ? reply_result : reply_done, answered_);

@@ -53,6 +53,7 @@ bool ValueWriter::variable(const OBDATA& n, std::u16string_view declared) {
   return write(*place, declared);
 }
 
+// A tag with the type's number, and the value in the form that all machines share.
 bool ValueWriter::simple(const OBDATA& n) {
   if (n.is_null() || n.is_array()) {
     trace(u"Write Simple: type(%d) NULL\r\n", n.type);
@@ -124,6 +125,7 @@ bool ValueWriter::simple(const OBDATA& n) {
   return fail(unknown_there(s_, n.type));
 }
 
+// An enumerated value goes with the name of its enumeration, whose number may be another one there.
 bool ValueWriter::enumerated(const OBDATA& n) {
   if (n.is_null() || n.is_array()) {
     trace(u"Write Enum: NULL\r\n");
@@ -139,6 +141,7 @@ bool ValueWriter::enumerated(const OBDATA& n) {
   return true;
 }
 
+// The type of the items, the bounds, and the items one after the other.
 bool ValueWriter::array(const OBDATA& n, std::u16string_view declared) {
   const ScriptArray& a = *n.array;
 

@@ -63,6 +63,7 @@ void dkx_write_reply_header(SMIMSG& message, DKX_Reply kind, uint32_t sequence) 
 
 void dkx_write_queue_id(ObThis* s, SMIMSG& message) { message.writeString(guid_text(ob_get_queue_id(s))); }
 
+// The name of the service is checked, its version is left to the caller.
 DKX_BodyHeader dkx_read_body_header(SMIMSG_READER& reader) {
   const uint16_t length = reader.readUShort();
   if (!reader.failed() && length != header_length) reader.fail(bad_length);

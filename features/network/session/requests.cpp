@@ -76,6 +76,7 @@ DKX_SessionRequest::~DKX_SessionRequest() {
   --service_->pending_;
 }
 
+// Does what the peer has asked for, and then lets go of the objects that it needs no more.
 int32_t DKX_SessionRequest::execute(ObThis* s) {
   // What a post calls back comes in one line with what the client's other calls do.
   s->request_queue->setId(id);
@@ -229,6 +230,7 @@ OB_OBJECT_BASE* dkx_create_object(ObThis* s, std::u16string_view class_name, Smi
   return nullptr;
 }
 
+// Makes an object for the client, which gets its number.
 void DKX_SESSION_SERVICE::createInstance(ObThis* s, uint32_t answer, SMIMSG_READER& in) {
   const std::u16string name = in.readText();
   SmiError error;

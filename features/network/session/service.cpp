@@ -6,6 +6,7 @@
 namespace kx {
 namespace {
 
+// For the trace.
 std::u16string_view kind_name(uint8_t kind) {
   constexpr std::u16string_view names[] = {
       u"CONNECT_SESSION",      u"CREATE_SESSION",   u"DISCONNECT",      u"CREATE_INSTANCE",
@@ -102,6 +103,7 @@ OB_OBJECT_BASE* DKX_SESSION_SERVICE::findObject(uint32_t id) const {
 
 // ---- Requests
 
+// Looks at the header, counts the call, and passes the request on.
 SmiError DKX_SESSION_SERVICE::handleRequest(const MessagePtr& message) {
   SMIMSG_READER reader(message);
   const DKX_BodyHeader header = dkx_read_body_header(reader);
@@ -214,6 +216,7 @@ void DKX_SESSION_SERVICE::sendDone(uint32_t sequence) {
   (void)connection_.send(reply);
 }
 
+// Answers a request that has failed, and traces why, unless a script's error is the reason.
 void DKX_SESSION_SERVICE::sendError(uint32_t sequence, const SmiError& error) {
   if (error.code != smi_reported) (void)connection_.failed(error);
   if (!sequence) return;
@@ -245,6 +248,8 @@ bool DKX_SESSION_SERVICE::onDisconnected() {
   return queueEnd({}) || !web_session_.load().expired();
 }
 
+// The session ends when it has done its work. Without a session the connection is closed at once, unless it still has a
+// request that may finish.
 void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   forced_ = true;
   if (!requester.empty()) abandoned_ = true;

@@ -275,6 +275,7 @@ bool WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
   return true;
 }
 
+// Makes an object, calls its function and ends it, between the application's events for clients that come and go.
 int32_t WebRequest::execute(ObThis* s) {
   const RtLevelGuard level(s);
   if (mayBegin(s)) {

@@ -153,6 +153,7 @@ void smi_end_thread(std::jthread thread) {
   if (thread.get_id() == std::this_thread::get_id()) ended.push_back(std::move(thread));
 }
 
+// What a driver reports, as one of our failures.
 SmiError smi_driver_error(const SMI_DRIVER_ERROR& error) {
   switch (error.reason) {
     case SMI_DRIVER_ERROR::busy: return smi_error(smi_busy, error.text);
@@ -275,6 +276,7 @@ bool SMI_CONNECTION::attachDriver(Driver made) {
 
 // ---- Sending
 
+// Messages from several threads go one after the other.
 SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
   SMIMSG::Header header;
   if (const uint32_t reason = message.readHeader(header)) return failed(smi_error(smi_bad_header, reason));
@@ -562,6 +564,7 @@ void SMI_CONNECTION::waitForDisconnect() {
   trace->traceMessage(SMI_TRACE::smi_calls, line_wait_for_disconnect, id, smi_outcome(smi_done), 0);
 }
 
+// Only the first call does anything.
 void SMI_CONNECTION::close() {
   {
     const std::lock_guard lock(mutex_);

@@ -53,6 +53,7 @@ constexpr Row rows[] = {
 
 }  // namespace
 
+// Finds the number and the text that a script sees for a code.
 SmiError smi_error_with(uint32_t code, std::span<const FormatValue> values) {
   SmiError error{.code = code};
   if (!error.failed()) return error;

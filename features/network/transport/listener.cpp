@@ -19,6 +19,7 @@ constexpr std::chrono::seconds time_to_end = time_to_finish + std::chrono::secon
 
 SMI_LISTENER::~SMI_LISTENER() { stopListening(); }
 
+// Opens the port and starts the two threads: one lets peers in, the other looks after them.
 SmiError SMI_LISTENER::startListening() {
   const std::u16string name = properties->getString(u"__DriverName");
   const std::u16string location = properties->getString(u"__Location");
@@ -50,6 +51,7 @@ SmiError SMI_LISTENER::startListening() {
   return error;
 }
 
+// Nobody comes in any more. Connections that are open go on.
 void SMI_LISTENER::stopListening() {
   std::shared_ptr<SMI_DRIVER_LISTENER> driver;
   {

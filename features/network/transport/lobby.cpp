@@ -25,6 +25,7 @@ void wait_for(int socket, int bytes) { ::setsockopt(socket, SOL_SOCKET, SO_RCVLO
 
 }  // namespace
 
+// Wakes when somebody comes, when a guest has sent something, and once a second for those who are late.
 FileDescriptor Lobby::next(int listening) {
   if (!watched_) open(listening);
   for (;;) {

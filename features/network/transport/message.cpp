@@ -39,6 +39,7 @@ uint32_t SMIMSG::new_sequence() {
   return number;
 }
 
+// Writes the header, of which message.h has the layout.
 void SMIMSG::begin(Header header) {
   bytes_.clear();
   bytes_.reserve(256);
@@ -96,6 +97,7 @@ void SMIMSG::replaceULong(size_t place, uint32_t v) {
 
 // ---- Reading
 
+// Answers smi_done and fills the header, or answers what is wrong and leaves it empty.
 uint32_t SMIMSG::readHeader(Header& header) const {
   header = {};
   if (bytes_.empty()) return smi_no_header;
@@ -133,6 +135,7 @@ void SMIMSG_READER::fail(uint32_t reason) {
   rest_ = {};
 }
 
+// Every value of a message comes through here, so no reader goes beyond its end.
 std::span<const uint8_t> SMIMSG_READER::take(size_t size) {
   if (size > rest_.size()) {
     fail(smi_end_of_data);

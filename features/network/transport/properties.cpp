@@ -109,6 +109,7 @@ void SmiProperties::trace(SMI_TRACE& trace) const {
   }
 }
 
+// The ORB takes its settings in the form of a command line.
 std::vector<std::u16string> SmiProperties::getOrbArguments() const {
   const std::lock_guard lock(mutex_);
   std::vector<std::u16string> arguments;

@@ -167,6 +167,7 @@ bool has_service(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
 
 // ---- Connections
 
+// Tries all addresses of the host. The last failure tells why none has worked.
 bool SocketConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
   if (!has_service(address, error)) return false;
   const Addresses found(address, 0);
@@ -379,6 +380,7 @@ int SharedConnection::beginTurn() {
   return socket_.get();
 }
 
+// If a message isn't whole, it is left to the reading thread.
 bool SharedConnection::hasMessage() {
   const auto whole = [this] {
     uint32_t length;

@@ -61,6 +61,7 @@ void Writer::text(Text text) {
   }
 }
 
+// How characters look. What \plain sets anyway needn't be said.
 void Writer::style(const Style& style) {
   constexpr const char* marks[] = {"\\b", "\\ul", "\\sub", "\\super", "\\i", "\\strike"};
   word("plain\\f", number_in(faces_, style.face));

@@ -88,6 +88,7 @@ int32_t Pages::page_of(Place place) const {
   return std::max(int32_t(std::ranges::partition_point(pages_, begins_before) - pages_.begin()), 1);
 }
 
+// A header or footer that is too high is cut off.
 void Pages::paint_band(draw::Canvas& canvas, const Document& document, Band band, Numbers numbers) const {
   const int32_t height = std::min(band_height(document, band, numbers), paper_.height / 4);
   if (!height) return;

@@ -130,6 +130,7 @@ draw::Font font_of(const Style& style) {
           .strikeout = style.has(strikeout)};
 }
 
+// The layout that was kept holds as long as the room and the values of the fields are the same.
 ShapeRef shape_of(const Paragraph& paragraph, const Room& room, const Values& values, Numbers numbers) {
   ShapeRef& kept = paragraph.shapes[room.is_paper];
   const auto still_shows = [&](const Shape::Spot& spot) {
@@ -217,6 +218,7 @@ std::optional<size_t> Shape::object_at(Point at) const {
   return {};
 }
 
+// Where the caret goes from a place by one character or word.
 size_t Shape::step(size_t offset, int direction, bool by_word) const {
   // A field or picture is passed at once.
   const bool back = direction < 0;
@@ -263,6 +265,7 @@ void Shape::paint_objects(Canvas& canvas, Point at, size_t first, size_t end, co
   }
 }
 
+// Paints only the lines that lie where the canvas can be seen.
 void Shape::paint(Canvas& canvas, Point at, size_t first, size_t end, const Ink& ink) const {
   at.x += x;
   paint_objects(canvas, at, first, end, ink);

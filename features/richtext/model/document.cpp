@@ -146,6 +146,7 @@ Paragraphs paragraphs_of(Text plain, const Style& style, Format format) {
   }
 }
 
+// Pictures have no value, and so give nothing.
 std::u16string plain_text(const Paragraphs& all, Range range, const Values& values) {
   std::u16string plain;
   for (size_t i = range.from.paragraph; i <= range.to.paragraph; ++i) {

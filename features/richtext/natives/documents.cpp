@@ -104,6 +104,7 @@ int32_t rtcInputFieldDeleteCurrent(ObThis* s, uint32_t) {
   });
 }
 
+// Searches from an end of the text or of the selection, and selects what it finds.
 int32_t rtcInputFieldLocate(ObThis* s, uint32_t) {
   return text_method<Text>(s, [](RichText& t, Location where, std::optional<Text> name) {
     const Place starts[] = {{}, whole(t.paragraphs()).to, t.selection().to, t.selection().from};  // for each Location
@@ -187,6 +188,7 @@ int32_t rtcInsertPicture(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t, Text file) { return status(t.insert_picture(file)); });
 }
 
+// An event can keep an existing file from being written over.
 int32_t rtcSaveDocument(ObThis* s, uint32_t) {
   return text_method<int16_t>(
       s, [](RichRecord& c, Text file, std::optional<FileType> type, std::optional<Encoding> encoding) {

@@ -90,6 +90,7 @@ OBDATA chosen(ObThis* s, uint16_t value, uint16_t type) { return node_enumerated
 
 // ---- The selection
 
+// Answers the length of what is selected, or -1.
 int32_t rtcSelectText(ObThis* s, uint32_t) {
   return text_method<int32_t>(
       s, [](RichText& t, int32_t l1, int32_t c1, int32_t l2, int32_t c2, std::optional<Band> band) {
@@ -239,6 +240,7 @@ int32_t rtcUndo(ObThis* s, uint32_t) {
 
 // ---- RTF
 
+// Gives the whole document, a band of it, or what is selected.
 int32_t rtcCopyRTF(ObThis* s, uint32_t) {
   return text_method<Text>(s,
                            [](RichText& t, std::optional<bool> selected, std::optional<Band> band) -> std::u16string {

@@ -173,6 +173,7 @@ bool View::preview_key(Key key) {
   }
 }
 
+// A key goes to the grid, the parent's event, the rows, the preview, the caret and the commands, in this order.
 bool View::on_key(Key key) {
   // Grids and events come first.
   if (is_part) start_timer(settle_timer, settle_delay);  // in a pause, what was typed goes into the grid's definition
@@ -319,6 +320,7 @@ void View::on_timer(uint32_t id) {
   }
 }
 
+// The left button selects and edits, the right one opens the menu, unless an event has refused that.
 void View::on_mouse(const Mouse& mouse) {
   const bool lets_go = mouse.releases() || mouse.action == Mouse::cancel;
   if (dragged_ && lets_go) {
@@ -349,6 +351,7 @@ void View::on_mouse(const Mouse& mouse) {
 
 // ---- The clipboard. Copying and pasting answer the length of the plain text.
 
+// The clipboard gets the selection as RTF and as plain text.
 int32_t View::copy() {
   if (content_->selection().empty()) return 0;
   Document part;
@@ -362,6 +365,7 @@ int32_t View::copy() {
   return int32_t(plain.size());
 }
 
+// RTF comes before plain text.
 int32_t View::paste() {
   std::optional<Document> part;
   for (const char* type : rtf_types) {

@@ -77,6 +77,8 @@ class Scale : public Strip {
     return std::clamp(int32_t(std::lround(steps * step)), 0, longest_length);
   }
 
+  // A press takes a mark, moves drag it, and a release drops it. Anything else that ends the drag leaves the format as
+  // it was.
   void on_mouse(const Mouse& mouse) override {
     const bool lets_go = mouse.releases() || mouse.action == Mouse::cancel;
     if (mouse.presses() && can_change() && grab(mouse.at)) {

@@ -186,6 +186,7 @@ void ToolStrip::on_mouse(const Mouse& mouse) {
   if (mouse.releases() && was_pressed == under) use(under);
 }
 
+// A list with its choice, or a button.
 void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigned state) const {
   if (is_list(tool)) {
     const Color edge = state & look::hot ? look::frame : look::outline;

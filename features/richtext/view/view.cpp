@@ -258,6 +258,7 @@ double View::preview_scale() const {
 
 int32_t View::page_step() const { return int32_t(std::lround(preview_->paper().height * preview_scale())) + page_gap; }
 
+// Takes the pages anew if the text has changed.
 void View::lay_out_preview() {
   const std::shared_ptr<const Pages> pages = content_->pages();
   if (pages != preview_) {
@@ -309,6 +310,7 @@ int32_t View::first_shown() {
   return int32_t(content_->flow().number_of(content_->flow().top_line())) + 1;
 }
 
+// In the preview a line is a small step of fixed height.
 int32_t View::scroll_lines(int32_t by) {
   Flow& flow = content_->flow();
   const int32_t before = scroll(Axis::vertical).position;
