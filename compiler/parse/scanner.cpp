@@ -231,7 +231,8 @@ void Scanner::scan_text(Token& t) {
 
 void Scanner::scan_sign(Token& t) {
   static const struct {
-    char16_t first, second;
+    char16_t first;
+    char16_t second;
     Tok kind;
   } pairs[] = {{u'<', u'>', Tok::not_equal},     {u'<', u'=', Tok::less_equal},      {u'>', u'=', Tok::greater_equal},
                {u'+', u'=', Tok::add_assign},    {u'-', u'=', Tok::subtract_assign}, {u'*', u'=', Tok::multiply_assign},

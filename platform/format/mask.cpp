@@ -43,7 +43,8 @@ class AnyText : public EditMask {
 class CodeTable : public EditMask {
  public:
   struct Entry {
-    std::u16string value, label;
+    std::u16string value;
+    std::u16string label;
   };
   explicit CodeTable(std::vector<Entry> entries) : entries_(std::move(entries)) {}
 

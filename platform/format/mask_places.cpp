@@ -423,7 +423,10 @@ class DateMask : public PlacesMask {
       shown.replace(part.start, part.size, part.names[size_t(value - part.least)]);
       return;
     }
-    for (size_t i = part.size; i-- > 0; value /= 10) shown[part.start + i] = char16_t(u'0' + value % 10);
+    for (size_t end = part.start + part.size; end > part.start; --end) {
+      shown[end - 1] = char16_t(u'0' + value % 10);
+      value /= 10;
+    }
   }
 
   // The number that stands in a part; -1 when the part is vacant or its name is incomplete.

@@ -633,7 +633,9 @@ bool is_direction_mark(char16_t c) {
 
 // Characters that stand for one that everybody can type.
 struct LookAlike {
-  char16_t first, last, usual;
+  char16_t first;
+  char16_t last;
+  char16_t usual;
 };
 // clang-format off
 constexpr LookAlike look_alikes[] = {

@@ -9,7 +9,8 @@ namespace kx::ink {
 namespace {
 
 struct Dot {
-  int x, y;
+  int x;
+  int y;
   Point point() const { return {float(x), float(y)}; }
 };
 constexpr Dot around[8] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}};

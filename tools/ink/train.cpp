@@ -244,7 +244,10 @@ int run(int count, char** words) {
       right += size_t(std::ranges::max_element(scores) - scores.begin()) == sample.truth;
     }
     learn(model.net, sample, 0.01f * float(1 - 0.98 * double(k) / double(samples)));
-    if (k % 500000 == 0) std::fprintf(stderr, "%ld: %.1f %%\n", k, std::exchange(right, 0) / 100.);
+    if (k % 500000 == 0) {
+      std::fprintf(stderr, "%ld: %.1f %%\n", k, right / 100.);
+      right = 0;
+    }
   }
   const std::vector<std::byte> bytes = model.bytes();
   std::ofstream out(words[1], std::ios::binary);

@@ -35,7 +35,9 @@ class DKX_MARSHALING final : public OB_MARSHALING {
       : OB_MARSHALING(std::move(call)), session_(s), peer_(std::move(peer)), service_(std::move(service)) {
     link = peer_->connection.get();
   }
-  ~DKX_MARSHALING() override { peer_->calls -= waiting_; }
+  ~DKX_MARSHALING() override {
+    if (waiting_) --peer_->calls;
+  }
 
   int32_t finishRequest(ObThis*, std::span<const OBDATA> arguments) override;
   int32_t receiveReply(ObThis*, int32_t status, const RequestPtr&, std::span<const OBDATA>, OBDATA& result) override;

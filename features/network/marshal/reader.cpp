@@ -114,10 +114,12 @@ bool ValueReader::content(uint8_t tag, OBDATA& out) {
       out = make_node(0, flags_enumerated | flag_null, no_class);
       return true;
     case tag_nothing:
+      trace(u"Read Object Reference: UNDEFINED\r\n");
+      out = make_node(0, flags_heap, ids::type::fluxobject, s_->typedef_group_id);
+      return true;
     case tag_nothing | tag_null:
-      trace(u"Read Object Reference: %s\r\n", tag & tag_null ? u"NULL" : u"UNDEFINED");
-      out = make_node(0, tag & tag_null ? flags_heap | flag_null : flags_heap, ids::type::fluxobject,
-                      s_->typedef_group_id);
+      trace(u"Read Object Reference: NULL\r\n");
+      out = make_node(0, flags_heap | flag_null, ids::type::fluxobject, s_->typedef_group_id);
       return true;
   }
   return simple(tag, out);
@@ -415,8 +417,9 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   // A variable of the type that the routine declares.
   if (wanted) {
     const OB_CLASS_HNDL type = class_handle(wanted->type.group, wanted->type.type);
-    const OBDATA first = wanted->type.array ? ob_init_array(s_, wanted->bounds.value_or(ArrayBounds()), type)
-                                            : ot_init_node_for_type(s_, type);
+    OBDATA first;
+    if (wanted->type.array) first = ob_init_array(s_, wanted->bounds.value_or(ArrayBounds()), type);
+    else first = ot_init_node_for_type(s_, type);
     NativeVariable& variable = arrivals_.makeVariable(first);
     argument = variable.reference();
     if (!wanted->type.array) ot_init_var_node(s_, variable.value);
@@ -430,8 +433,9 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   ClassPlace type;
   if (value.is_object() && !value.object) type = ob_find_class(s_, declared);
   const OB_CLASS_HNDL handle = type.is_object() ? type.handle() : class_handle(value.group, value.type);
-  const OBDATA first =
-      value.is_array() ? node_array(nullptr, value.type, value.group) : ot_init_node_for_type(s_, handle);
+  OBDATA first;
+  if (value.is_array()) first = node_array(nullptr, value.type, value.group);
+  else first = ot_init_node_for_type(s_, handle);
   NativeVariable& variable = arrivals_.makeVariable(first);
   argument = variable.reference();
   return put(variable.value, value);

@@ -281,7 +281,9 @@ class DKX_ServedCall final : public OB_MARSHALING {
     trace().traceFormat(SMI_TRACE::dump_args, u"Write Returned Reference Args: (%u)\r\n", uint32_t(variables_.size()));
     const SmiTraceScope indented(trace(), SMI_TRACE::dump_args);
     if (written) reply_.writeULong(uint32_t(variables_.size()));
-    for (const Variable& variable : variables_) written = written && writer.write(*variable.place, variable.declared);
+    for (const Variable& variable : variables_) {
+      if (written) written = writer.write(*variable.place, variable.declared);
+    }
     if (!written) dkx_raise(s, writer.error);
     return written;
   }

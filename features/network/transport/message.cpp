@@ -92,7 +92,10 @@ void SMIMSG::writeDateTime(const DateTime& value) {
 }
 
 void SMIMSG::replaceULong(size_t place, uint32_t v) {
-  for (int shift = 24; shift >= 0; shift -= 8) bytes_[place++] = uint8_t(v >> shift);
+  for (int shift = 24; shift >= 0; shift -= 8) {
+    bytes_[place] = uint8_t(v >> shift);
+    ++place;
+  }
 }
 
 // ---- Reading
