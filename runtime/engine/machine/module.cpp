@@ -10,6 +10,7 @@
 namespace kx {
 namespace {
 
+// What the modules of the process offer.
 struct Known {
   std::mutex mutex;
   std::set<const GeneratedRoutine*> modules;
@@ -41,8 +42,10 @@ void bind_generated(DecodedRoutine& routine) {
   if (known().functions.empty()) return;
   const RoutineParts parts(routine);
   routine.generated = find_function(parts);
-  without_function += !routine.generated;
-  if (!routine.generated) return;
+  if (!routine.generated) {
+    ++without_function;
+    return;
+  }
   for (const uint32_t entry : entries_of(parts.steps)) routine.lean.code[entry].label = ins_labels[ins_MACHINE];
 }
 
