@@ -102,10 +102,12 @@ void ot_copy_data_node(ObThis* s, OBDATA& n) {
 void ot_init_var_node(ObThis* s, OBDATA& n) {
   if (is_any_constant(n)) {
     const OB_GROUP_DATA* group = ob_group_data_srch(s, n.group);
-    std::optional<OBDATA> first = group ? get_any_constant(group->constants, uint32_t(n.u)) : std::nullopt;
+    std::optional<OBDATA> first;
+    if (group) first = get_any_constant(group->constants, uint32_t(n.u));
     n = node_empty(type_any);
-    if (first && first->is_class()) first->group = group->id;
-    if (first) ot_assign_lvalue_any(s, n, ot_resolve_const(s, group->constants, *first));
+    if (!first) return;
+    if (first->is_class()) first->group = group->id;
+    ot_assign_lvalue_any(s, n, ot_resolve_const(s, group->constants, *first));
     return;
   }
   if (n.type == type_blob && n.style() == style_long) {
@@ -115,7 +117,7 @@ void ot_init_var_node(ObThis* s, OBDATA& n) {
     n.flags = uint16_t((n.flags & ~style_mask) | style_heap << style_shift);
     return;
   }
-  if (!n.is_object() || !(n.flags & flag_autoinstantiate) || n.object) return;
+  if (!is_structure(n) || n.object) return;
   if (s->mode == SessionMode::extension_import) return;
   const WatchedPlace place(s, n);
   OB_OBJECT_BASE* const object = ob_create_object(s, class_handle(n.group, n.type));
