@@ -73,6 +73,7 @@ std::u16string Checker::parameters_text(const Target& target) {
   return u"(" + list + u")";
 }
 
+// A type as errors name it: "long", "string[3, 0 to 4]".
 std::u16string Checker::type_text(const Type& t) {
   std::u16string text = model_.class_name(t);
   if (!t.is_array) return text;
@@ -214,6 +215,7 @@ void Checker::condition(Expr*& e) {
     errors_.add(e->place.line, u"a condition is true or false, but this is %s", type_text(t));
 }
 
+// `create CLASS` and `create using NAME`.
 Type Checker::creation(Expr& e) {
   e.calls_out = true;
   if (e.left) {
@@ -296,6 +298,7 @@ Type Checker::enumerated(Expr*& e, Name name, const Type* of) {
   return e->type;
 }
 
+// Reports a name that means nothing, once in each script.
 Type Checker::unknown_name(Expr& e) {
   e.type = type_unknown;
   if (!first_report(e.name)) return e.type;
@@ -331,6 +334,7 @@ Type Checker::no_object(const Expr& e, const Type& given, const char16_t* member
   return type_unknown;
 }
 
+// OBJECT.FIELD
 Type Checker::member(Expr& e) {
   Type object = value(e.left);
   e.calls_out = e.left->calls_out;
@@ -347,6 +351,7 @@ Type Checker::member(Expr& e) {
   return type_unknown;
 }
 
+// ARRAY[SUBSCRIPTS]
 Type Checker::item(Expr& e) {
   const Type array = value(e.left);
   e.calls_out = e.left->calls_out;
@@ -431,6 +436,7 @@ Type Checker::structure_list(Expr& e, const Type& structure) {
   return list;
 }
 
+// Reports an operator between values that it can't join.
 Type Checker::mismatch(Expr& e, const Type& a, const Type& b) {
   static const char16_t* const signs[] = {u"+", u"-",  u"*", u"/",  u"^",   u"=", u"<>",
                                           u"<", u"<=", u">", u">=", u"and", u"or"};
@@ -442,6 +448,7 @@ Type Checker::mismatch(Expr& e, const Type& a, const Type& b) {
   return type_unknown;
 }
 
+// A minus sign or `not`.
 Type Checker::unary(Expr*& e) {
   const Type t = value(e->left);
   e->calls_out = e->left->calls_out;
@@ -463,6 +470,7 @@ Type Checker::unary(Expr*& e) {
   return e->type;
 }
 
+// Two values and the operator between them.
 Type Checker::binary(Expr*& e) {
   Type a;
   Type b;
@@ -497,6 +505,7 @@ Type Checker::logic(Expr& e, const Type& a, const Type& b) {
   return type_boolean;
 }
 
+// What + - * / and ^ give.
 Type Checker::arithmetic(Expr& e, const Type& a, const Type& b) {
   if (a.is_numeric() && b.is_numeric()) {
     const Type type = promoted(a.id, b.id);
@@ -528,6 +537,7 @@ bool Checker::comparable(const Type& a, const Type& b, bool order) {
   return has_order || !order;
 }
 
+// Several things look like variables and still can't be given a value; each has its own error.
 bool Checker::target(Expr*& e) {
   if (e->kind != Expr::named && e->kind != Expr::member && e->kind != Expr::index) {
     errors_.add(e->place.line, u"only a variable, a field or an item of an array can be given a value");

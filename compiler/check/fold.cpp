@@ -26,6 +26,7 @@ double as_double(const Constant& c) {
   return is_whole(c.type.id) ? double(c.whole) : c.real;
 }
 
+// `order` is negative, 0 or positive, as the first operand is less than the second, equal or greater.
 bool compare(Op op, int order) {
   switch (op) {
     case Op::equal: return order == 0;
@@ -95,6 +96,7 @@ void Checker::fold(Expr*& e) {
   if (compute(*e, result)) e = literal(e->place, result);
 }
 
+// False when the machine has to compute the operation.
 bool Checker::compute(const Expr& e, Constant& result) {
   const Constant& a = *e.left->constant;
   if (e.kind == Expr::invert) {
@@ -120,6 +122,7 @@ bool Checker::compute(const Expr& e, Constant& result) {
   return fold_texts(e.op, a, b, result);
 }
 
+// Both are converted to the type in which the machine would compute.
 bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, Constant& result) {
   Constant a = left;
   Constant b = right;

@@ -72,6 +72,7 @@ void GroupModel::set_self(const ClassPlace& type) {
   has_object_ = type && ob_get_ancestor_system_class(s_, type).name() != u"function_object";
 }
 
+// `object`type` names a type within another object.
 std::optional<Type> GroupModel::find_class(Name name) {
   auto [known, added] = classes_.try_emplace(name);
   if (!added) return known->second;
@@ -131,6 +132,7 @@ const Constant* GroupModel::constant(const OB_GROUP_DATA& group, const OBDATA& s
   return arena_.make<Constant>(result);
 }
 
+// Without `of`, the value of any enumeration that the group knows.
 const Constant* GroupModel::find_value(Name name, const Type* of) {
   Constant result;
   if (!of) {
@@ -161,6 +163,7 @@ std::u16string_view GroupModel::cursor_source(const OB_GROUP_DATA& group, const 
   return arena_.text(group.constants.text(record.declaration));
 }
 
+// The answer depends on the class whose script asks, so that is part of the key.
 const Field* GroupModel::find_field(const Type& object, Name name) {
   std::string key;
   put(key, self_.entry);
@@ -236,6 +239,7 @@ std::optional<SharedVariable> GroupModel::own_variable(Name name, bool object) {
 
 std::optional<SharedVariable> GroupModel::find_shared(Name name) { return own_variable(name, false); }
 
+// A global variable of another group gets a symbol in this one, by which code refers to it.
 std::optional<SharedVariable> GroupModel::find_global(Name name, bool object) {
   auto [known, added] = globals_[object].try_emplace(name);
   if (!added) return known->second;
@@ -371,6 +375,7 @@ const Target* GroupModel::outside_function(const PrototypePlace& p, Name name) {
   return arena_.make<Target>(t);
 }
 
+// The application's external functions come before global ones. Both are called through a symbol of the class.
 Found GroupModel::find_function(Name name, std::span<const GivenArgument> given) {
   const ClassPlace application = ob_find_class(s_, ob_get_appl_info(s_));
   auto [function, added] = functions_.try_emplace(name);

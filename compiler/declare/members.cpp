@@ -61,6 +61,8 @@ bool GroupCompiler::declare_variable(Variable& variable, FieldDeclaration& decla
   return true;
 }
 
+// A field of a class. Properties name the functions that stand for them, and cursors have a statement instead of a
+// value.
 void GroupCompiler::declare_field(const ClassPlace& type, Variable& field) {
   FieldDeclaration declaration;
   FirstValue value(s_);
@@ -187,6 +189,7 @@ std::optional<OBDATA> GroupCompiler::live_value(Expr& given, const Type& type) {
   return node_array(array, type.id, type.is_class() ? type.group : no_group);
 }
 
+// A constant as a value of the machine's.
 OBDATA GroupCompiler::live_value(const Constant& constant) {
   if (constant.type.enumerated) {  // the class is named as this group mentions it
     const ClassPlace type = ob_find_class(s_, class_handle(constant.type.group, constant.type.id));
@@ -251,6 +254,7 @@ uint16_t GroupCompiler::find_prototype(const ClassPlace& type, std::u16string_vi
   return none;
 }
 
+// An event in a type block, perhaps with the system event that runs it.
 void GroupCompiler::declare_event(const ClassPlace& type, const Prototype& event) {
   if (find_prototype(type, event.name->text, true) != none) {
     errors_.add(event.place.line, u"the event '%s' is declared in this type already", event.name->text);
@@ -281,6 +285,7 @@ uint16_t GroupCompiler::declare_event_script(const ClassPlace& type, const Proto
   return ob_new_event(s_, type, prototype(type, header), {}, true);
 }
 
+// Gives a script its prototype, and room for its code.
 void GroupCompiler::declare_script(Piece& piece) {
   const Prototype& header = piece.script->header;
   model_.set_self(piece.place);
@@ -303,6 +308,7 @@ void GroupCompiler::declare_script(Piece& piece) {
   ob_rout_declare(piece.place, piece.prototype);
 }
 
+// A function of a library, a stored procedure, or a native.
 void GroupCompiler::declare_external(const ClassPlace& type, const Prototype& header) {
   PrototypeDeclaration declaration = prototype(type, header);
   declaration.kind = OB_PROTOTYPE::external;

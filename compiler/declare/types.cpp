@@ -169,6 +169,7 @@ std::optional<int16_t> GroupCompiler::enumerated_number(const compiler::EnumItem
   return std::nullopt;
 }
 
+// Items without a number get that of their place in the list, from 0.
 void GroupCompiler::declare_enumeration(Piece& piece) {
   TypeDeclaration& declared = *piece.type;
   const uint16_t id = ob_type_declare(s_, group_, declared.name->text, OB_TYPE_DESCRIPT::an_enum);

@@ -88,6 +88,7 @@ uint32_t PCode::constant(const void* data, PoolKind kind, size_t size, uint16_t 
   return known->second;
 }
 
+// Arrays have their bounds beside them, and a blob of a fixed length has that for its value.
 uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode) {
   const auto flags = uint16_t(node_flags(type) | mode);
   if (type.is_array) {

@@ -89,6 +89,7 @@ CodeWriter::Place CodeWriter::push_place(Expr& e) {
   return place;
 }
 
+// An item, a field or a variable. Fields are assigned to through packages, which hold the object.
 CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
   if (faulty(e)) {
     code_.add(SM_PUSH_NULL, 0);
@@ -174,6 +175,7 @@ Expr* CodeWriter::appended(const Expr& target, Expr& value) {
   return whole;
 }
 
+// TARGET = VALUE
 void CodeWriter::assign(Expr& target, Expr& value) {
   if (set_by_call(target)) {
     if (target.binding && target.binding->kind == Binding::member) return set_property(target, value);

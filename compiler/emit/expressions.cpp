@@ -86,6 +86,7 @@ Opcode CodeWriter::opcode(Act act, uint16_t type) {
   return table[size_t(act)][type < types ? type : 0];
 }
 
+// The instruction that converts one simple type into another, or SM_NOOP.
 Opcode CodeWriter::conversion(uint16_t from, uint16_t to) {
   static const auto table = [] {
     std::array<std::array<Opcode, types>, types> opcodes;
@@ -183,6 +184,7 @@ CodeWriter::Hold CodeWriter::raw(Expr& e) {
   return Hold::word;
 }
 
+// Small numbers stand in the instruction, all else lies in the routine's pool.
 CodeWriter::Hold CodeWriter::constant(const Constant& value) {
   if (value.type.enumerated) {
     code_.add(SM_PUSH_CONST_ENUM, value.whole, local_id(value.type));
@@ -289,6 +291,7 @@ void CodeWriter::subscripts(Expr& e, const Type& array) {
   growing_ = growing;
 }
 
+// The usual arrays have one subscript, and an instruction of their own that checks it.
 void CodeWriter::array_index(Expr& e, const Type& array) {
   if (array.bounds.empty()) {
     push(*e.items[0], type_long);
@@ -310,6 +313,7 @@ void CodeWriter::array_index(Expr& e, const Type& array) {
   }
 }
 
+// An item of an array. Where something is to be stored in a structure of an unbounded array, that grows to have it.
 CodeWriter::Hold CodeWriter::item(Expr& e) {
   if (is_outside_member(*e.left)) return outside(e, "__get_attribute_item", nullptr);
   const Field* property = property_of(*e.left);
@@ -327,6 +331,7 @@ CodeWriter::Hold CodeWriter::item(Expr& e) {
   return held_value(e.type);
 }
 
+// {a, b, c}: the items one after the other, and then the array that takes them over.
 CodeWriter::Hold CodeWriter::list(Expr& e, const Type* want) {
   const Type item = e.type.item();
   for (Expr* entry : e.items) keep(*entry, item);
@@ -357,6 +362,7 @@ CodeWriter::Hold CodeWriter::create(Expr& e) {
 
 // ---- Conversions of what lies on the stack, `depth` slots down
 
+// An any is looked at when the code runs; for all other types the instruction is known.
 CodeWriter::Hold CodeWriter::convert(const Type& from, const Type& to, Hold hold, int depth) {
   if (to.is_void()) return hold;
   if (from.is_array || to.is_array) return convert_array(from, to, hold);
@@ -436,6 +442,7 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
 
 // ---- Operators
 
+// Both operands take the type of the result, and then there is one instruction for it.
 CodeWriter::Hold CodeWriter::binary(Expr& e) {
   if (is_comparison(e.op)) return compare(e);
   const Type& a = e.left->type;
@@ -482,6 +489,7 @@ Type compared_as(const Type& a, const Type& b) {
 }
 }  // namespace
 
+// Both operands take a common type. Instructions on texts free what only the comparison needed.
 CodeWriter::Hold CodeWriter::compare(Expr& e) {
   const Type& a = e.left->type;
   const Type& b = e.right->type;

@@ -122,6 +122,7 @@ void CodeWriter::sql_declare(const SqlStatement& s) {
 
 // ---- Statements with a text
 
+// The record about the variables leads to the one that all statements have.
 void CodeWriter::sql_select(SqlStatement& s) {
   if (s.outputs.empty()) {
     errors_.add(s.place.line, u"this select has no 'into' and variables for what it finds");
@@ -260,6 +261,7 @@ void CodeWriter::sql_execute_staged(SqlStatement& s) {
 
 // ---- What statements take from the stack
 
+// An object that the statement works with; an error unless it is of that class.
 void CodeWriter::push_object(Expr* e, const char* class_name, std::u16string_view what) {
   const Type t = check_.value(e);
   if (!t.known()) return;
@@ -271,6 +273,7 @@ void CodeWriter::push_object(Expr* e, const char* class_name, std::u16string_vie
   push(*e, t);
 }
 
+// Without a name, a statement is for the application's own transaction.
 void CodeWriter::push_transaction(Expr* named, uint32_t line) {
   Expr* e = named;
   if (!e) {

@@ -13,6 +13,7 @@ CodeWriter::CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& err
     : model_(model), names_(names), arena_(arena), errors_(errors), group_(group), code_(routine),
       check_(model, names, arena, errors) {}
 
+// The parameters, in the order in which callers pass them, then the statements.
 void CodeWriter::script(const Script& s, std::span<const Argument> parameters, const Type& result, uint32_t base_line) {
   base_line_ = base_line;
   const Prototype& header = s.header;
@@ -121,6 +122,7 @@ void CodeWriter::evaluate(Evaluate& s) {
   code_.add(SM_LVALUE_EXPR);
 }
 
+// `combined` stands for +=, -= and their like.
 void CodeWriter::assign(Assign& s) {
   Expr* target = s.target;
   if (!check_.target(target)) {
@@ -202,6 +204,7 @@ bool CodeWriter::add_local(const Variable& variable, const Type& type) {
   return type.known();
 }
 
+// A value in a declaration is assigned where the declaration stands.
 void CodeWriter::declare(Declare& s) {
   for (Variable& variable : s.variables) {
     const Type type = check_.declared(variable.type, variable.bounds);

@@ -40,6 +40,7 @@ struct CallRecords {
 
 // Copies of slots. Decimals lie in the slot itself.
 void move_any_slow(Slot& to, const Slot& from);
+// Most values are two words, which the slot then only shows.
 inline void move_any(Slot& to, const Slot& from) {
   if (from.node.type != type_decimal && from.node.type < first_class_type && !from.node.is_array()) {
     copy_node(to.node, from.node);

@@ -44,6 +44,7 @@ bool items_fit(ObThis* s, const OBDATA& target, const ScriptArray& source) {
 // An item of type any that was never given a value fits everywhere, and leaves the empty value there.
 bool is_unset(const OBDATA& n) { return n.type == type_any && !n.is_array() && !n.is_null(); }
 
+// Objects are held by the copy, too, and structures copied.
 void copy_item(ObThis* s, OBDATA& target, const OBDATA& value) {
   if (target.type == type_any) return ot_assign_lvalue_any(s, target, node_borrowed(value));
   if (is_unset(value)) return ot_init_var_node(s, target);

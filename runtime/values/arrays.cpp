@@ -176,6 +176,7 @@ OBDATA ob_init_array(ObThis* s, const ArrayBounds& declared, OB_CLASS_HNDL item)
   return array_node(ot_array_create_bounded(s, item, declared.item_flags, declared.bounds));
 }
 
+// Arrays within the array wait in a list until it has been freed.
 void ob_array_free(ObThis* s, ScriptArray* array) {
   if (array && array->further_owners) {
     --array->further_owners;
@@ -190,6 +191,7 @@ void ob_array_free(ObThis* s, ScriptArray* array) {
   }
 }
 
+// Each array is copied as it is, and then its items are made independent, one array after the other.
 ScriptArray* ot_copy_array(ObThis* s, const ScriptArray& source) {
   ScriptArray* result = shallow_copy(*s->lvalue_subpool, source);
   std::vector<ScriptArray*> inner{};

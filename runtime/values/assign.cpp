@@ -50,6 +50,7 @@ bool vacate_for(ObThis* s, OBDATA& target, OBDATA& value) {
   return false;
 }
 
+// While the old object ends, scripts may run. The new one is kept meanwhile.
 void store_object(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object, bool null) {
   OBDATA value = node_object(object, target.type, target.group);
   OB_OBJECT_BASE* const old = target.object;
@@ -285,6 +286,7 @@ static void take_reference(ObThis* s, OBDATA& target, const OBDATA& value) {
   target.flags = uint16_t((target.flags & ~(taken | flag_null)) | (value.flags & taken));
 }
 
+// Sorts out arrays, nulls and anys; what is left is one value for a place of one type.
 int32_t ot_set_lvalue(ObThis* s, OBDATA& target, OBDATA value, bool check_class) {
   if (value.is_reference()) {
     take_reference(s, target, value);

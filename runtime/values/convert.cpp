@@ -152,6 +152,7 @@ static int32_t array_to_structure(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_
   return 1;
 }
 
+// Arrays first, then objects, enumerated values, and at last the simple types.
 int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) {
   const OBDATA& value = slot.node;
   const uint16_t id = handle_class(type);

@@ -80,6 +80,7 @@ void on_fault(int signal, siginfo_t* info, void* context) {
   if (!by_processor) ::raise(signal);
 }
 
+// For the whole process, which may have handlers of its own: those are called for all other faults.
 void install_handlers() {
   static std::once_flag once;
   std::call_once(once, [] {

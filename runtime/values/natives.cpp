@@ -99,6 +99,7 @@ DateTime ot_get_datearg(ObThis* s, bool& null) {
 
 // ---- Results
 
+// A value that was made for the script, as most are, is handed over as it is.
 void ot_set_return_val(ObThis* s, const OBDATA& value) {
   if (s->call.return_set) free_value(s, s->call.result.node);
   const bool made_for_it = value.mark == mark_owned && !(value.flags & (mode_mask | flag_array));

@@ -80,6 +80,7 @@ Answer whole_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t type,
   return give(result, convert_number(node_longlong(value), type, unused));
 }
 
+// Where there is no result, or one that is too large, the script gets an error and a number all the same.
 Answer floating_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t type, double x, double y) {
   const bool real = type == type_real;
   double value = 0;

@@ -144,6 +144,7 @@ OBDATA* ot_ref_place(ObThis* s, RefPackage& r) {
   return nullptr;
 }
 
+// Fields are set through their object, as those of other sessions need it; all other places are stored into.
 int32_t ot_assign_ref_any(ObThis* s, RefPackage* r, OBDATA value) {
   if (names_field(*r) && !r->target.object) {
     free_value(s, value);

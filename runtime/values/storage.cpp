@@ -58,6 +58,8 @@ void free_value(ObThis* s, OBDATA value) {
   else if (!value.object->holder_count) ob_clear_instance_ref(s, &value);
 }
 
+// A value that nobody else has is handed through. Texts and blobs are shared, objects stay what they are, and all else
+// is copied.
 OBDATA ot_own_value(ObThis* s, OBDATA value) {
   if (is_view(value) && value.mark == mark_owned) {
     const OBDATA own = ot_own_value(s, node_borrowed(value));
@@ -87,6 +89,7 @@ void ot_free_out_node_slow(ObThis* s, OBDATA& n) {
   if (is_own_array && old.style() != style_constant) ob_array_free(s, old.array);
 }
 
+// An object gets one more holder, the place of the copy; a structure is copied itself.
 void ot_copy_data_node(ObThis* s, OBDATA& n) {
   if (!n.u || !ot_type_loc(n) || n.is_reference()) return;
   if (!n.is_object()) {
@@ -136,6 +139,7 @@ constexpr int deepest_constant = 8;
 
 OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth);
 
+// An array as libraries store it, with values that scripts can change.
 ScriptArray* live_array(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth) {
   const auto constant = get_array_constant(pool, uint32_t(stored.u));
   if (!constant || depth > deepest_constant) return nullptr;

@@ -180,6 +180,7 @@ bool take_values(ObThis* s, std::span<Slot> arguments) {
 
 }  // namespace
 
+// The search may load groups, which empties the table, so the entry's place is asked for again afterwards.
 KnownRoutine* find_named_routine(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::span<Slot> arguments) {
   std::vector<KnownCall>& all = s->engine.calls->by_name;
   const size_t hash = uintptr_t(op) / 2 + uintptr_t(object.type) / 64;
@@ -251,6 +252,7 @@ static const Ins* enter_event(ObThis* s, const Ins* call) {
   return after_entering(s, call + 1, slot0, count, entered);
 }
 
+// Calls what is known for such an object and such arguments, or leaves the call to the instruction's handler.
 const Ins* enter_named_call(ObThis* s, const Ins* call) {
   const Frame& caller = *s->engine.frame;
   const uint16_t* op = caller.routine->words + call->c;

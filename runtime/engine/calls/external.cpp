@@ -524,6 +524,7 @@ ffi_type* result_form(uint16_t type) {
   }
 }
 
+// Makes a value of what the function has returned.
 bool ForeignCall::set_result(const ForeignValue& r, uint16_t type, Slot& result) {
   switch (type) {
     case type_void: break;
@@ -556,6 +557,7 @@ bool ForeignCall::set_result(const ForeignValue& r, uint16_t type, Slot& result)
   return true;
 }
 
+// Calls the function, makes a value of its result, and stores what it has changed.
 bool ForeignCall::run(void* function, uint16_t return_type, Slot& result) {
   ForeignValue answer{.type = result_form(return_type)};
   if (!answer.type) return unsupported();

@@ -200,6 +200,7 @@ void settle_outermost(ObThis* s, Slot& result) {
 
 }  // namespace
 
+// Lays out a frame beyond everything that is in use, runs, and leaves the stack as it was.
 CallResult run_from_outside(ObThis* s, const Callee& callee, std::span<OBDATA> arguments, Slot& result) {
   const EntryPlace place(s->engine);
   CallResult ended = may_enter(s, place, arguments.size());

@@ -101,6 +101,7 @@ const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
 
 }  // namespace
 
+// Ends one routine after the other until somebody handles the exception.
 const Ins* unwind(ObThis* s, const Ins* next) {
   const MemoryEmergency emergency;  // clearing up may need some before it frees any
   EngineState& e = s->engine;
@@ -170,6 +171,7 @@ const Ins* ob_push_gosub(ObThis* s, const Ins* at) {
   return at + at->c;
 }
 
+// A finally part ends. The script goes on where the part was called, with the exception that waited for it.
 const Ins* ob_pop_gosub(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   const bool inside = !e.gosubs.empty() && e.gosubs.back().frame == e.frame;

@@ -499,6 +499,7 @@ void report_inconsistency(ObThis* s, std::string_view source, std::string_view t
   std::fprintf(stderr, "%.*s: %.*s\n", int(source.size()), source.data(), int(text.size()), text.data());
 }
 
+// Events have a level of their own, and are told of at that of functions, too.
 void trace_routine(ObThis* s, const DecodedRoutine& routine, bool begins) {
   if (!routine.type || routine.is_expression) return;
   const OB_PROTOTYPE& prototype = routine.type->prototypes[routine.prototype];
@@ -611,6 +612,7 @@ std::optional<RT_BREAK> ob_get_current_stack_location(ObThis* s) {
 
 // ---- Stops from outside the hook
 
+// While the debugger is asked, the session counts as idle.
 void rt_debugger_stop(ObThis* s) {
   if (s->engine.evaluating) return;
   const auto debugger = s->debugger;

@@ -96,6 +96,7 @@ int32_t rt_tamrixdebugsetup(ObThis* s, uint32_t) {
   return answer(s, entry(s, first.c_str(), number, third.c_str(), fourth.c_str(), fifth.c_str()));
 }
 
+// Hands the names over in two lists, and stores the library's answer in the script's variable.
 int32_t rt_setselectedcomponents(ObThis* s, uint32_t) {
   const auto entry = ENTRY(dbg_SetComponents);
   if (!entry) return 0;

@@ -192,6 +192,7 @@ void Decoder::push_place(const uint16_t* op) {
   top().kind = 'r';
 }
 
+// Which routine it is shows only when the code runs, so all arguments lie in their slots, of unknown types.
 void Decoder::call_named(size_t object) {
   for (size_t i = 0; i < stack_.size(); ++i) {
     if (i > object) take_place(i);
@@ -242,6 +243,7 @@ void Decoder::take_result(size_t drop) {
   result_call_ = -1;
 }
 
+// An argument that was only lent ends here, unless the call has taken it or it owns nothing.
 void Decoder::free_argument(const uint16_t* op) {
   Operand& argument = top(op[1] - 1);
   if (argument.where == Operand::released) return;

@@ -37,6 +37,7 @@ void add_generated(const GeneratedRoutine* table) {
 static thread_local size_t without_function = 0;
 size_t routines_without_function() { return without_function; }
 
+// The routine's fingerprint leads to its function, whatever module that is in.
 void bind_generated(DecodedRoutine& routine) {
   const std::lock_guard lock(known().mutex);
   if (known().functions.empty()) return;
