@@ -32,7 +32,7 @@ bool is_sum(InsCode code) {
   return real || code >= ins_INT_TO_INT;
 }
 
-bool is_among(uint16_t op, std::initializer_list<Opcode> list) { return std::ranges::count(list, op) > 0; }
+bool has_opcode(const uint16_t* op, std::initializer_list<Opcode> list) { return std::ranges::count(list, op[0]) > 0; }
 
 // Assignments with an instruction of their own can copy a structure straight into its place.
 bool can_copy_into(const Operand& target) {
@@ -162,7 +162,7 @@ bool Decoder::leaves_alone(const uint16_t* op) const {
     case OpFamily::assign: return true;  // to a variable of its own: the place of any other is refused
     case OpFamily::array: return op[0] != SM_INDEX_LV && op[0] != SM_INDEX_RP;
     case OpFamily::call: return is_computation(op);
-    case OpFamily::object: return is_among(op[0], {SM_DOT, SM_DOT_DOUBLE, SM_DOT_LONGLONG, SM_DOT_DEC, SM_CAT_STRING});
+    case OpFamily::object: return has_opcode(op, {SM_DOT, SM_DOT_DOUBLE, SM_DOT_LONGLONG, SM_DOT_DEC, SM_CAT_STRING});
     case OpFamily::push:
       if (op[0] != SM_PUSH_LOCAL_VAR_LV) return info.leaves != "p" && info.leaves != "r";
       // An object that only a parameter holds would end by an assignment, and its destructor run.
@@ -371,7 +371,7 @@ void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
 // division of longs makes the same.
 bool Decoder::divide_whole(const uint16_t* op) {
   const uint16_t* next = next_op(op);
-  if (!next || !is_among(next[0], {SM_CNV_DOUBLE_TO_LONG, SM_CNV_DOUBLE_TO_INT}) || next[1] != 1) return false;
+  if (!next || !has_opcode(next, {SM_CNV_DOUBLE_TO_LONG, SM_CNV_DOUBLE_TO_INT}) || next[1] != 1) return false;
   if (hooked_ || !just_made(top(1))) return false;
 
   // The divisor: a constant from 1 on, without a fraction.
