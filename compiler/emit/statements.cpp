@@ -35,9 +35,8 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
     local.readonly = declared.mode == Parameter::readonly;
     local.parameter = true;
     Type stored = declared.type;
-    if (written && declared.mode == Parameter::by_value &&
-        stored.id == type_decimal)  // the prototype doesn't have them
-      stored.places = check_.declared(written->type, {}).places;
+    const bool rounds = declared.mode == Parameter::by_value && stored.id == type_decimal;
+    if (written && rounds) stored.places = check_.declared(written->type, {}).places;  // which the prototype lacks
     uint16_t mode = 0;
     if (local.reference) mode = mode_reference;
     if (local.readonly) mode = mode_readonly;

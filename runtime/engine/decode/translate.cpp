@@ -40,6 +40,7 @@ bool can_copy_into(const Operand& target) {
 }
 
 // Whether a function without an object is called, and not posted. Before it lies the instruction that names its class.
+// The call's operands are the function's number, the number of arguments, and how it is called.
 bool calls_function_now(const uint16_t* op) {
   const bool is_call = opcode_info(op[0])->name.starts_with("SM_CLASS_CALL");
   return is_call && !(op[3] & call_posted) && op[-3] == SM_PUSH_FUNC_CLASS;
@@ -230,7 +231,8 @@ void Decoder::push_this() {
   Operand operand;
   operand.where = Operand::frame;
   operand.type = known_object;
-  operand.of_variable = operand.lasting = true;
+  operand.of_variable = true;
+  operand.lasting = true;
   push(operand);
 }
 

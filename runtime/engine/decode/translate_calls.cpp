@@ -125,6 +125,8 @@ void Decoder::call_event(const uint16_t* op) {
 }
 
 // A function or event of an object. Where a native may have a quick form, that is tried first.
+// The operands of `op` are the constant with the function's record (two words), the number of arguments, and how it is
+// called.
 void Decoder::call_object(const uint16_t* op) {
   const size_t arguments = op[3];
   const size_t object = stack_.size() - 1 - arguments;
