@@ -55,6 +55,7 @@ void Calendar::set_style(const Style& style) {
 
 // ---- Bold days
 
+// For days that repeat, each month has a mask of bits. The others are kept by date.
 void Calendar::set_bold(Day day, bool on, Repeat repeat) {
   const time::year_month_day date(day);
   const uint32_t bit = 1u << (unsigned(date.day()) - 1);
@@ -99,15 +100,17 @@ void Calendar::show_from(Month month) {
   invalidate();
 }
 
+// Scrolls as little as is needed.
 void Calendar::show(Day day) {
   const Month month = month_of(day);
   show_from(std::clamp(first_, month - time::months(months() - 1), month));
 }
 
 void Calendar::turn(int32_t pages) {
+  constexpr int32_t all_months = 120'000;  // of 10,000 years
   const int32_t page = style_.scroll_rate ? style_.scroll_rate : months();
   const int32_t way = std::clamp(pages, -2, 2) * page;
-  show_from(first_ + time::months(std::clamp(way, -120'000, 120'000)));
+  show_from(first_ + time::months(std::clamp(way, -all_months, all_months)));
 }
 
 // ---- Selecting
@@ -145,7 +148,7 @@ void Calendar::choose(Day day, bool extend, bool scroll) {
 
 bool Calendar::on_key(Key key) {
   if (key.with.alt) return false;
-  const int32_t page = key.with.control ? 12 : 1;
+  const int32_t page = key.with.control ? 12 : 1;  // months
   Day to = caret_;
   switch (key.code) {
     case key_left: to -= days(1); break;
