@@ -10,7 +10,7 @@ namespace {
 
 constexpr int32_t click_distance = 4;  // pixels
 
-int32_t distance(Point a, Point b) { return std::max(std::abs(a.x - b.x), std::abs(a.y - b.y)); }
+int32_t pixels_between(Point a, Point b) { return std::max(std::abs(a.x - b.x), std::abs(a.y - b.y)); }
 
 }  // namespace
 
@@ -57,7 +57,7 @@ Size BarDrag::shape(Alignment where) const {
 
 void BarDrag::move(Point on_screen) {
   const Point at = set_->frame().from_screen(on_screen);
-  if (distance(at, first_) >= click_distance) moved_ = true;
+  if (pixels_between(at, first_) >= click_distance) moved_ = true;
   if (!moved_) return;
   const std::optional<Alignment> zone = zone_at(at);
   if (zone && zone != target_) {
@@ -75,7 +75,7 @@ void BarDrag::move(Point on_screen) {
 void BarDrag::drop(Point on_screen) {
   move(on_screen);
   desktop().set_overlay(set_->frame(), {});
-  const bool was_a_click = distance(last_, first_) < click_distance;
+  const bool was_a_click = pixels_between(last_, first_) < click_distance;
   if (was_a_click || set_->group(group_->id) != group_) return;
   if (!zone_at(last_)) {
     beep();
