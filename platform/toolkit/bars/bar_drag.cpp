@@ -55,6 +55,7 @@ Size BarDrag::shape(Alignment where) const {
   return is_upright(where) ? Size{m.row.width, length} : Size{length, m.row.height};
 }
 
+// Over another edge, the outline takes the shape that the bar would have there.
 void BarDrag::move(Point on_screen) {
   const Point at = set_->frame().from_screen(on_screen);
   if (pixels_between(at, first_) >= click_distance) moved_ = true;
@@ -72,6 +73,7 @@ void BarDrag::move(Point on_screen) {
   desktop().set_overlay(set_->frame(), [shown](Canvas& canvas) { look::drag_outline(canvas, shown); });
 }
 
+// A bar that was only clicked stays, and outside the frame there is no place for it.
 void BarDrag::drop(Point on_screen) {
   move(on_screen);
   desktop().set_overlay(set_->frame(), {});

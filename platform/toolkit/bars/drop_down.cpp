@@ -14,7 +14,9 @@ class ChoiceGrid final : public GridPopup {
     for (const Ref<ToolItem>& choice : group_->choices_of(*button_)) {
       if (!choice->visible) continue;
       choices_.push_back(choice);
-      cells_.push_back({set_->tips_mode() ? without_mnemonic(choice->tip()) : u"", choice->enabled});
+      std::u16string tip;
+      if (set_->tips_mode()) tip = without_mnemonic(choice->tip());
+      cells_.push_back({tip, choice->enabled});
     }
     cell_size_ = set_->metrics().button;
     columns_ = button_->columns;

@@ -10,6 +10,7 @@ constexpr int32_t around_cells = 2;
 
 }  // namespace
 
+// With as many columns as are wanted, unless the screen is too narrow.
 void GridPopup::open(Widget& owner, Rect button, look::Direction side) {
   const auto count = int32_t(cells_.size());
   const int32_t most_columns = desktop().work_area(button).width / cell_size_.width - 1;
@@ -33,6 +34,7 @@ int32_t GridPopup::cell_at(Point at) const {
   return -1;
 }
 
+// Only a cell that can be chosen lights up.
 void GridPopup::paint(Canvas& canvas) {
   look::popup(canvas, client());
   for (int32_t cell = 0; size_t(cell) < cells_.size(); ++cell) {
@@ -64,6 +66,7 @@ void GridPopup::choose(int32_t cell) {
   if (can_choose(cell)) chosen(size_t(cell));
 }
 
+// While the button is held, the cell under the pointer is selected, and the release chooses it.
 void GridPopup::on_mouse(const Mouse& mouse) {
   const int32_t cell = mouse.action == Mouse::leave ? -1 : cell_at(mouse.at);
   if (cell != hot_) {

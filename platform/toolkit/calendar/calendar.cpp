@@ -157,8 +157,14 @@ bool Calendar::on_key(Key key) {
     case key_down: to += days(7); break;
     case key_page_up: to = moved(to, -page); break;
     case key_page_down: to = moved(to, page); break;
-    case key_home: to = key.with.control ? shown(false).first : Day(month_of(to) / 1); break;
-    case key_end: to = key.with.control ? shown(false).last : Day(month_of(to) / time::last); break;
+    case key_home:
+      if (key.with.control) to = shown(false).first;
+      else to = month_of(to) / 1;
+      break;
+    case key_end:
+      if (key.with.control) to = shown(false).last;
+      else to = month_of(to) / time::last;
+      break;
     default: return false;
   }
   choose(to, key.with.shift);

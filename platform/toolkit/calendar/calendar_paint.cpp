@@ -86,7 +86,11 @@ void Calendar::restyled() {
   else show_from(first_);
 }
 
-Rect Calendar::today_line() const { return client().cut_bottom(style_.today_line ? cell_size().height : 0); }
+// Of no height while it isn't shown.
+Rect Calendar::today_line() const {
+  const int32_t height = style_.today_line ? cell_size().height : 0;
+  return client().cut_bottom(height);
+}
 
 Rect Calendar::Sheet::cell(int32_t column, int32_t row) const {
   // Where a column or row begins: the width is shared out to the pixel.
@@ -123,7 +127,8 @@ Calendar::Sheet Calendar::sheet(int32_t index) const {
 }
 
 Rect Calendar::arrow(bool back) const {
-  Rect title = sheet(back ? 0 : columns_ - 1).title.inset(beside_days, 2);
+  const int32_t outermost = back ? 0 : columns_ - 1;
+  Rect title = sheet(outermost).title.inset(beside_days, 2);
   return back ? title.cut_left(cell_size().width) : title.cut_right(cell_size().width);
 }
 
@@ -145,7 +150,10 @@ void Calendar::each_day(int32_t index, const Visit& visit) const {
 Calendar::Spot Calendar::spot_at(Point p) const {
   if (arrow(true).contains(p)) return {Spot::back};
   if (arrow(false).contains(p)) return {Spot::on};
-  if (today_line().contains(p)) return {allowed().contains(today()) ? Spot::today : Spot::nothing};
+  if (today_line().contains(p)) {
+    if (allowed().contains(today())) return {Spot::today};
+    return {};
+  }
   Spot found;
   for (int32_t index = 0; index < months(); ++index)
     each_day(index, [&](Day day, Rect cell, bool) {

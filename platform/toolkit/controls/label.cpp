@@ -4,6 +4,7 @@
 
 namespace kx::ui {
 
+// A label is a button in all but its look.
 Label::Label() {
   tells_double_clicks = true;
   repaints_when_hot = false;
@@ -30,6 +31,7 @@ void Label::set_greys_when_disabled(bool on) {
   invalidate();
 }
 
+// With the hatch behind it and, if wanted, a ring for the focus.
 void Label::paint_text(Canvas& canvas, const Font& font, Color color) {
   if (hatch_ != draw::Hatch::none) canvas.fill(client(), {draw::transparent, hatch_, text_color()});
   const Color ink = greys_ && !enabled() ? look::grey_text : color;

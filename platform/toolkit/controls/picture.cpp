@@ -47,6 +47,7 @@ class Wiper final : public Filter {
 
 // ---- Animator
 
+// A new picture begins with its first frame.
 void Animator::set(draw::ImageRef image) {
   image_ = std::move(image);
   frame_ = 0;
@@ -68,6 +69,7 @@ void Animator::paint(Canvas& canvas, Rect area, bool moving) {
   owner_.start_timer(timer, image_->delay(frame_));
 }
 
+// The frame's time is over.
 void Animator::on_timer(uint32_t id) {
   if (id != timer || !waiting_) return;
   waiting_ = false;
@@ -98,6 +100,7 @@ void Picture::set_shows_focus(bool on) {
   invalidate();
 }
 
+// In the client area.
 Rect Picture::picture_area() const {
   if (stretched_ || !image()) return client();
   return Rect{0, 0, image()->size().width, image()->size().height};
@@ -164,6 +167,7 @@ void Animation::set_centered(bool on) {
   invalidate();
 }
 
+// The clip begins at once, and goes on from frame to frame by a timer.
 bool Animation::play(int32_t from, int32_t to, int32_t times) {
   if (!clip_ || from < 0 || times == 0) return false;
   const size_t last = std::min(size_t(to), clip_->frames() - 1);  // -1 is beyond all frames, too

@@ -64,6 +64,7 @@ bool ScrollBar::on_key_up(Key key) {
   return false;
 }
 
+// From the press until the release, the scroller says what each movement asks for.
 void ScrollBar::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) {
     const std::optional<Scroller::Request> request = scroller_.press(mouse.at);
@@ -89,6 +90,7 @@ bool ScrollBar::on_wheel(Axis, const Mouse& mouse) {
   return true;
 }
 
+// A held arrow asks again and again.
 void ScrollBar::on_timer(uint32_t) {
   start_timer(Scroller::repeat_timer, Scroller::next_repeats);
   tell(scroller_.repeat());

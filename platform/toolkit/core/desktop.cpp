@@ -19,6 +19,7 @@ int64_t share_of(const display::Monitor& monitor, Rect place) {
 
 uint32_t handle_of(const Ref<Widget>& w) { return w ? w->handle() : 0; }
 
+// The owner may be a control in a window.
 Ref<Widget> owning_window(const Widget& w) {
   const Ref<Widget> owner = w.owner();
   return owner ? owner->top_level() : nullptr;
@@ -170,6 +171,7 @@ void Desktop::State::change_active(Widget* to) {
   desktop.set_focus(next->enabled() ? next.get() : nullptr);
 }
 
+// The window comes to the top even if it is active already.
 void Desktop::activate(Widget& widget) {
   const Ref<Widget> top = widget.top_level();
   if (top->ended() || top->ending() || never_active(*top)) return;
@@ -247,7 +249,8 @@ void Desktop::set_focus(Widget* widget) {
 
 void Desktop::State::change_capture(Widget* to, bool willingly) {
   const Ref<Widget> old = capture.lock();
-  const Ref<Widget> next = to && !to->ended() ? to->ref() : nullptr;
+  Ref<Widget> next;
+  if (to && !to->ended()) next = to->ref();
   if (old == next) return;
   capture = next;
   if (!old) return;
@@ -257,8 +260,12 @@ void Desktop::State::change_capture(Widget* to, bool willingly) {
 }
 
 void Desktop::set_capture(Widget* widget) { state_->change_capture(widget, false); }
-void Desktop::grab_keys(Widget* widget) { state_->key_grab = widget && !widget->ended() ? widget->ref() : nullptr; }
+void Desktop::grab_keys(Widget* widget) {
+  state_->key_grab.reset();
+  if (widget && !widget->ended()) state_->key_grab = widget->ref();
+}
 
+// Something new begins: a menu, a box, another window.
 void Desktop::cancel_modes() {
   state_->end_tracking(Mouse::cancel);
   state_->alt_alone = false;
@@ -270,6 +277,7 @@ void Desktop::cancel_modes() {
   state_->dismiss_popups();
 }
 
+// Watchers whose owner has let go of them are forgotten with the next one that comes.
 Ref<Desktop::Watcher> Desktop::watch_input(Watcher watcher) {
   const auto kept = std::make_shared<Watcher>(std::move(watcher));
   std::erase_if(state_->watchers, [](const auto& other) { return other.expired(); });

@@ -70,7 +70,8 @@ Ref<Widget> Desktop::State::key_target() const {
   Ref<Widget> target = key_grab.lock();
   if (!target) target = focus.lock();
   if (!target) target = active.lock();
-  return target && target->usable() ? target : nullptr;
+  if (!target || !target->usable()) return nullptr;
+  return target;
 }
 
 // A key that is held too long and works a button must not also answer the box which that has opened.
@@ -158,8 +159,9 @@ int32_t Desktop::State::deliver_key(Widget& target, const Message& m, const Inpu
   const bool grabbed = !key_grab.expired();
   const Modifiers with = desktop.modifiers();
   KeyAtWork key(key_at_work, target, m, input);
-  // Keys that have no code only type.
-  const int32_t result = m.wparam ? Inside::receive(target, m) : 0;
+  const bool has_code = m.wparam != 0;  // keys without one only type
+  int32_t result = 0;
+  if (has_code) result = Inside::receive(target, m);
   type(target, key.typed, key.system, key.time);
   if (!down || grabbed) return result;
   if (m.wparam == key_f1 && with == Modifiers())

@@ -27,6 +27,7 @@ bool hides(const Widget& child, Rect area) {
   return shrunk(child.bounds(), child.insets()).intersection(area) == area;
 }
 
+// Only the caret's own pixels are painted anew when it blinks.
 void damage_caret(Widget& w) {
   const Inside::Extras* extras = Inside::extras_if_any(w);
   if (!extras || !extras->caret) return;
@@ -68,6 +69,7 @@ void Inside::damage(Widget& start, Rect rect) {
   }
 }
 
+// The four strips around the client area.
 void Inside::damage_frame(Widget& w) {
   const Insets around = w.insets();
   Rect rest{0, 0, w.bounds_.width, w.bounds_.height};
@@ -114,6 +116,8 @@ void Desktop::set_overlay(Widget& widget, std::function<void(Canvas&)> overlay) 
 
 // ---- When
 
+// Scripts hear of WM_PAINT first, since they may still change something. The pixels come after the last of these
+// messages.
 bool Desktop::State::next_paint(Message& message, bool remove) {
   busy_since.reset();
   for (; !unpainted.empty(); unpainted.pop_front()) {
@@ -162,6 +166,7 @@ void Widget::set_caret(std::optional<Rect> caret) {
   if (focused()) state().restart_caret();
 }
 
+// Lit at once after each change, so that it can be seen while a person types.
 void Desktop::State::restart_caret() {
   caret_lit = true;
   blinks_left = blinks;

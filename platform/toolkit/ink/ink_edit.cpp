@@ -162,7 +162,8 @@ void InkEdit::start_timers() {
 // A tap places the caret, and other gestures edit the text. In the midst of writing, a dot or a dash is a part of that.
 void InkEdit::finish(Stroke stroke) {
   keep_undecided();
-  const Gesture gesture = waiting_.empty() ? gesture_of(stroke) : Gesture::none;
+  Gesture gesture = Gesture::none;
+  if (waiting_.empty()) gesture = gesture_of(stroke);
   if (gesture == Gesture::tap) {
     const size_t position = editor_.position_at(stroke.points[0].at - view().origin());
     return select(position, position);

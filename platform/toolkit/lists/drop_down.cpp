@@ -119,7 +119,11 @@ void DropDown::set_editable(bool on) {
   copying_ = true;
   show_text(on ? shown : u"");
   copying_ = false;
-  if (!on) choose(shown.empty() ? -1 : list_->find_exact(shown));
+  if (!on) {
+    int32_t index = -1;
+    if (!shown.empty()) index = list_->find_exact(shown);
+    choose(index);
+  }
   restyled();
 }
 
@@ -381,10 +385,12 @@ bool DropDown::on_key(Key key) {
   // What has been typed may be an item, or its beginning: the way through the list begins there.
   if (editable_ && list_->marked() < 0 && !text().empty()) {
     list_->set_current(list_->find_exact(text()));
-    const int32_t like = chosen() < 0 ? list_->find(text()) : -1;
-    if (like >= 0) {
-      step_to(like);
-      return true;
+    if (chosen() < 0) {
+      const int32_t like = list_->find(text());
+      if (like >= 0) {
+        step_to(like);
+        return true;
+      }
     }
   }
   const int32_t target = list_->key_target(key, list_->marked());

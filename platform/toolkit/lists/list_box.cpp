@@ -240,7 +240,8 @@ int32_t ListBox::hidden_across() const {
 
 // Each bar that comes takes room from the other axis, and calls this again.
 void ListBox::set_ranges() {
-  const int32_t page = count() ? std::max(client().height / row_height(), 1) : 1;
+  int32_t page = 1;
+  if (count()) page = std::max(client().height / row_height(), 1);
   set_scroll(Axis::vertical, {count(), page, top()});
   const bool scrolled_before = scroll(Axis::horizontal).total > 0;
   if (!scrolls_across_ && !scrolled_before) return;
@@ -304,7 +305,8 @@ void ListBox::paint_row(Canvas& canvas, int32_t index, Rect row) const {
 
 Rect ListBox::scrolled(Rect row) const {
   row.width += hidden_across();
-  return row.moved(right_to_left() ? 0 : -hidden_across(), 0);
+  if (right_to_left()) return row;
+  return row.moved(-hidden_across(), 0);
 }
 
 void ListBox::paint_item(Canvas& canvas, int32_t index, Rect row, Color ink) const {

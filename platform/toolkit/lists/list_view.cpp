@@ -46,7 +46,9 @@ std::u16string_view sort_key(const ListView::Item& item, ListView::Order order) 
 }
 
 bool comes_after(std::u16string_view a, std::u16string_view b, ListView::Order order) {
-  return order.descending ? compare_names(a, b) < 0 : compare_names(a, b) > 0;
+  const int sign = compare_names(a, b);
+  if (order.descending) return sign < 0;
+  return sign > 0;
 }
 
 // A merge sort: stable, and safe also when the answers contradict each other. Each round joins sorted runs in pairs.
@@ -105,7 +107,8 @@ void ListView::set_options(const Options& wanted) {
   if (other_view || !wanted.edits_labels) end_edit(false);
   if (!options_.selects_several && selected_ > 1) {
     const bool keeps_focus_item = has(focus_) && item(focus_).state & selected;
-    const int32_t kept = keeps_focus_item ? focus_ : next(-1, selected);
+    int32_t kept = focus_;
+    if (!keeps_focus_item) kept = next(-1, selected);
     deselect(kept, kept);
   }
 }

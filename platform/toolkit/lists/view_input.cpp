@@ -98,7 +98,8 @@ void ListView::go_to(int32_t index, Modifiers with) {
   if (!options_.selects_several || !adds) {
     select_only(index);
   } else if (with.shift) {
-    if (anchor_ < 0) anchor_ = has(focus_) ? focus_ : index;
+    if (anchor_ < 0 && has(focus_)) anchor_ = focus_;
+    if (anchor_ < 0) anchor_ = index;
     const int32_t first = std::min(anchor_, index);
     const int32_t last = std::max(anchor_, index);
     if (!with.control) deselect(first, last);
@@ -231,11 +232,13 @@ int32_t ListView::edge_at(Point p) const {
 // On a title, which can be clicked or dragged, or on an edge, by which the column gets wider.
 void ListView::press_header(const Mouse& mouse) {
   const int32_t edge = edge_at(mouse.at);
-  const int32_t column = edge >= 0 ? edge : column_at(seen(mouse.at).x);
+  int32_t column = edge;
+  if (edge < 0) column = column_at(seen(mouse.at).x);
   if (column < 0 || mouse.button != Mouse::left) return;
   if (edge >= 0 && mouse.action == Mouse::double_click) {  // as wide as its texts
     int32_t width = ruler_.of(columns_[edge].title);
-    const int32_t pictures_width = edge ? 0 : state_room().width + pictures().room().width + 4;
+    int32_t pictures_width = 0;
+    if (edge == 0) pictures_width = state_room().width + pictures().room().width + 4;
     items_.each([&](const Ref<Item>& it) {
       width = std::max(width, ruler_.of(column_text(it->label, edge)) + pictures_width);
     });
@@ -379,7 +382,9 @@ void ListView::on_mouse(const Mouse& mouse) {
     else press_body(mouse);
   } else if (mouse.action == Mouse::move && mouse.button == Mouse::none) {
     const bool on_title = in_header && edge_at(mouse.at) < 0;
-    set_hot(item_at(mouse.at), on_title ? column_at(seen(mouse.at).x) : -1);
+    int32_t column = -1;
+    if (on_title) column = column_at(seen(mouse.at).x);
+    set_hot(item_at(mouse.at), column);
   } else if (mouse.action == Mouse::leave) {
     set_hot(-1, -1);
   }

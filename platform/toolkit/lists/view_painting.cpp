@@ -208,7 +208,8 @@ Cursor ListView::cursor_at(Point at) const {
 
 // A label that is cut short.
 std::u16string ListView::tip_at(Point at) const {
-  const int32_t index = editor_ ? -1 : item_at(at);
+  if (editor_) return Widget::tip_at(at);
+  const int32_t index = item_at(at);
   if (index < 0 || !seen(parts_of(index).label).contains(at)) return Widget::tip_at(at);
   const std::u16string_view text = column_text(item(index).label, 0);
   const bool cut_short = ruler_.of(text) > parts_of(index).label.width - 6;

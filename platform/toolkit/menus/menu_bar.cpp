@@ -9,6 +9,7 @@ constexpr int32_t padding = 8;  // on both sides of a label
 
 }  // namespace
 
+// An open menu would belong to the old items.
 void MenuBar::set_menu(Ref<MenuItem> menu) {
   if (menu == menu_) return;
   on_dismiss();
@@ -29,6 +30,7 @@ void MenuBar::restyled() {
   invalidate();
 }
 
+// Side by side, and on the next row when the window is too narrow.
 std::vector<MenuView::Row> MenuBar::rows_for(int32_t width) const {
   std::vector<Row> rows;
   if (!menu_) return rows;
@@ -75,6 +77,7 @@ Ref<MenuTracker> MenuBar::enter() {
   return tracker;
 }
 
+// Alt alone only lights the first item; a letter opens its menu.
 bool MenuBar::open_by_key(char16_t mnemonic) {
   if (ended() || rows_.empty()) return false;
   if (!mnemonic) {
@@ -87,6 +90,7 @@ bool MenuBar::open_by_key(char16_t mnemonic) {
   return true;
 }
 
+// A press hands the mouse over to a tracker; until then items only light up.
 void MenuBar::on_mouse(const Mouse& mouse) {
   if (tracker_) return MenuWidget::on_mouse(mouse);
   const Ref<MenuItem> item = mouse.action == Mouse::leave ? nullptr : item_at(mouse.at);

@@ -143,13 +143,24 @@ void Branches::lift(Item item) {
 // Hangs the item below a neighbour, and then lifts it to where its rank belongs.
 void Branches::link(Item item, Item after) {
   Node& node = nodes_[item];
-  const Item right = after ? nodes_[after].side[1] : nodes_[node.parent].children;
   node.side[0] = none;
   node.side[1] = none;
   node.rows = 0;
-  node.above = right ? outermost(right, 0) : after;
-  Item& place = node.above ? nodes_[node.above].side[!right] : nodes_[node.parent].children;
-  place = item;
+
+  // All that lies behind the new place, as far as it hangs together there. The item goes before the first of them, else
+  // right behind `after`, else it is the only child.
+  Item& children = nodes_[node.parent].children;
+  const Item behind = after ? nodes_[after].side[1] : children;
+  if (behind) {
+    node.above = outermost(behind, 0);
+    nodes_[node.above].side[0] = item;
+  } else if (after) {
+    node.above = after;
+    nodes_[after].side[1] = item;
+  } else {
+    node.above = none;
+    children = item;
+  }
   add_rows(item, own_rows(item));
   while (node.above && rank(item) > rank(node.above)) lift(item);
 }
@@ -169,8 +180,9 @@ Item Branches::add(Item parent, Item after) {
 void Branches::remove(Item item) {
   const Item* const side = nodes_[item].side;
   while (side[0] || side[1]) {  // down to where it has nothing below it
-    const bool second = !side[0] || (side[1] && rank(side[1]) > rank(side[0]));
-    lift(side[second]);
+    Item higher = side[0] ? side[0] : side[1];
+    if (side[0] && side[1] && rank(side[1]) > rank(side[0])) higher = side[1];
+    lift(higher);
   }
   add_rows(item, -1);
   link_to(item) = none;

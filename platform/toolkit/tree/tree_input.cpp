@@ -96,7 +96,8 @@ void TreeView::end_edit(bool accept) {
   if (edit->focused()) focus();
   edit->end();
   if (!alive(it)) return;
-  const std::optional<std::u16string> accepted = accept ? std::optional(label) : std::nullopt;
+  std::optional<std::u16string> accepted;
+  if (accept) accepted = label;
   const bool refused = tell(edit_ending, it.item, none, accepted);
   if (refused || !accept || !alive(it)) return;
   Content changed = content(it.item);
@@ -172,7 +173,8 @@ void TreeView::press(const Mouse& mouse) {
   if (!left) focus();
   const Mark it = mark(item_at(mouse.at));
   const Mark hit = mark(item_hit(mouse.at));
-  const Row r = it.item ? row(it.item) : Row();
+  Row r;
+  if (it.item) r = row(it.item);
   const bool on_button = r.button.contains(mouse.at);
   const bool on_box = style_.check_boxes && r.state.contains(mouse.at);
   if (left && (on_button || on_box)) {
@@ -216,7 +218,8 @@ void TreeView::release(const Mouse& mouse) {
 
 void TreeView::follow(const Mouse& mouse) {
   const bool moves = mouse.action == Mouse::move;
-  const Item under = style_.tracks && moves ? item_hit(mouse.at) : none;
+  Item under = none;
+  if (style_.tracks && moves) under = item_hit(mouse.at);
   if (under != hot_) {
     hot_ = under;
     invalidate(client());
@@ -250,9 +253,11 @@ void TreeView::on_mouse(const Mouse& mouse) {
 
 void TreeView::on_invoke(uint16_t part) {
   focus();
-  const Item item = part ? branches_.at_row(scroll(Axis::vertical).position + part - 1) : none;
-  if (item && item == current_) toggle(item);
-  else if (item) select(item);
+  if (!part) return;
+  const Item item = branches_.at_row(scroll(Axis::vertical).position + part - 1);
+  if (!item) return;
+  if (item == current_) toggle(item);
+  else select(item);
 }
 
 // ---- Keys

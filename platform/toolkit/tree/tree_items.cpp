@@ -45,9 +45,11 @@ int32_t TreeView::tell(Code code, Item item, Item other, std::optional<std::u16s
 // What a person looks at stays where it is when rows come or go above it.
 template <class Change>
 void TreeView::keeping_top(const Change& change) {
-  const Mark first = scroll(Axis::vertical).position ? mark(top()) : Mark();
+  Mark first;
+  if (scroll(Axis::vertical).position) first = mark(top());
   change();
-  const int32_t number = alive(first) ? branches_.row_of(first.item) : -1;
+  int32_t number = -1;
+  if (alive(first)) number = branches_.row_of(first.item);
   if (number >= 0) {
     ScrollRange range = scroll(Axis::vertical);
     range.total = branches_.rows();
@@ -278,9 +280,11 @@ bool TreeView::scroll_to_top(Item item) {
   if (!branches_.has(item)) return false;
   const Mark it = mark(item);
   reveal(item);
-  const int32_t number = alive(it) ? branches_.row_of(item) : -1;
-  if (number >= 0) scroll_to(Axis::vertical, number);
-  return number >= 0;
+  if (!alive(it)) return false;
+  const int32_t number = branches_.row_of(item);
+  if (number < 0) return false;
+  scroll_to(Axis::vertical, number);
+  return true;
 }
 
 // Closes the branches around the old item that the new one isn't in.
