@@ -13,6 +13,7 @@ Mouse::Button held_button(uint32_t flags) {
   return flags & middle_held ? Mouse::middle : Mouse::none;
 }
 
+// The held keys and buttons are in the message, but Alt isn't.
 Mouse mouse_of(const Message& m) {
   Mouse mouse{.at = unpack_point(m.lparam)};
   mouse.with = {bool(m.wparam & shift_held), bool(m.wparam & control_held), desktop().modifiers().alt};

@@ -102,8 +102,8 @@ class Describer {
       node.anchor = a.anchor;
       const Point corner = const_cast<Widget&>(w).to_screen({});
       for (Rect place : a.characters) {
-        if (!place.empty()) place = place.moved(corner.x - origin_.x, corner.y - origin_.y);
-        else place = {};  // out of sight
+        if (place.empty()) place = {};  // out of sight
+        else place = place.moved(corner.x - origin_.x, corner.y - origin_.y);
         node.characters.push_back(place);
       }
     }

@@ -156,11 +156,14 @@ void Desktop::State::change_active(Widget* to) {
     old->send(WM_ACTIVATE, 0, int32_t(handle_of(next)));
   }
   if (overtaken()) return;
+
+  // From no window to one, or from one to none, the whole application becomes active or ceases to be.
   const bool whole_application = !old || !next;
   if (whole_application)
     for (const Ref<Widget>& window : desktop.windows()) window->send(WM_ACTIVATEAPP, next != nullptr);
   if (overtaken()) return;
   if (!next) return desktop.set_focus(nullptr);
+
   raise(*next);
   next->send(WM_NCACTIVATE, 1, int32_t(handle_of(old)));
   if (!overtaken()) next->send(WM_ACTIVATE, 1, int32_t(handle_of(old)));
@@ -197,7 +200,8 @@ void Desktop::State::release_input(Widget& w) {
 void Desktop::State::withdraw(Widget& w) {
   release_input(w);
   if (auto* client = dynamic_cast<MdiClient*>(w.parent_)) client->withdraw(w);
-  // Its owner is activated next, else the topmost window that can be.
+
+  // The window's owner is activated next, else the topmost one that can be.
   if (active.lock().get() == &w) {
     Ref<Widget> next = owning_window(w);
     if (!can_be_active(next)) {
@@ -207,7 +211,8 @@ void Desktop::State::withdraw(Widget& w) {
     if (next) desktop.activate(*next);
     else change_active(nullptr);
   }
-  // The focus goes outwards.
+
+  // The focus goes to what lies around.
   const Ref<Widget> focused = focus.lock();
   if (!focused || !w.contains(*focused)) return;
   Ref<Widget> heir = w.parent();
@@ -230,6 +235,7 @@ void Desktop::set_focus(Widget* widget) {
       if (top != active() || next->ended()) return;
     }
   }
+
   const Ref<Widget> old = focus();
   if (old == next) return;
   state_->focus = next;
@@ -260,6 +266,7 @@ void Desktop::State::change_capture(Widget* to, bool willingly) {
 }
 
 void Desktop::set_capture(Widget* widget) { state_->change_capture(widget, false); }
+
 void Desktop::grab_keys(Widget* widget) {
   state_->key_grab.reset();
   if (widget && !widget->ended()) state_->key_grab = widget->ref();

@@ -111,6 +111,8 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
     const bool desktop_waits = !outgoing || outgoing->at_desktop;
     if (display && desktop_waits) display->end_drop(how);
   };
+
+  // Dropped on a control that has welcomed it.
   if (event.kind == Event::dropped && before && effect_before != Drop::none) {
     bool taken = false;
     target_of(before)->dropped(cargo, by_keys, [&](Drop how) {
@@ -120,6 +122,9 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
     if (!taken) end_drop(Drop::none);
     return;
   }
+
+  // Else it has moved on. The control that it leaves hears of that, and the one that it is over now says what a drop
+  // would do.
   const bool over = event.kind == Event::dragged_over;
   Ref<Filter> now;
   if (over && window && dialogs.empty()) now = filter_at(*window, pointer, cargo);

@@ -7,10 +7,10 @@ namespace kx::ui {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-constexpr size_t most_damaged_rects = 8;
-constexpr auto free_painting_time = std::chrono::milliseconds(8);
-constexpr uint32_t blink_interval = 530;  // milliseconds
-constexpr int32_t blinks = 18;            // for ten seconds; then an idle application sleeps
+constexpr size_t most_damaged_rects = 8;                           // beyond that, telling them apart isn't worth it
+constexpr auto free_painting_time = std::chrono::milliseconds(8);  // a script may paint that long as often as it likes
+constexpr uint32_t blink_interval = 530;                           // milliseconds
+constexpr int32_t blinks = 18;                                     // for ten seconds; then an idle application sleeps
 
 void render_child(Widget& child, Canvas& canvas, Point offset = {}) {
   const Rect place = child.bounds().moved(offset);
@@ -246,6 +246,8 @@ draw::Surface& Desktop::State::pixels(Widget& top, std::vector<Rect>* repainted)
     pane.surface = std::make_unique<draw::Surface>(size, scale);
     pane.damage = {{0, 0, size.width, size.height}};
   }
+
+  // The surface begins at the contents, the widget at its outer corner, and the overlay counts from the screen's.
   const std::vector<Rect> rects = std::exchange(pane.damage, {});
   Canvas canvas = pane.surface->canvas();
   for (const Rect rect : rects) {

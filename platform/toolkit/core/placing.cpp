@@ -89,12 +89,15 @@ void Inside::place(Widget& w, Rect bounds, bool new_state) {
     area->rect = bounds;
     w.send(WM_WINDOWPOSCHANGING, 0, 0, area);
   }
+
+  // What it has covered is painted anew, and so is the widget itself.
   if (w.parent_) damage(w, {0, 0, w.bounds_.width, w.bounds_.height});
   const Rect old = std::exchange(w.bounds_, bounds);
   const bool sized = old.size() != bounds.size() || new_state;
   if (sized) restyle(w);
   if (sized || w.parent_) w.invalidate();
   if (w.ended()) return;
+
   if (!w.parent_) Desktop::State::of_thread().damaged = true;
   if (area) w.send(WM_WINDOWPOSCHANGED, 0, 0, area);
   if (old.origin() != bounds.origin()) send_move(w);
@@ -118,6 +121,7 @@ void Desktop::place_popup(Widget& popup, Rect beside, Size size, look::Direction
   // Without positions the display turns the popup over where it has no room, and tells.
   const bool may_turn = !display() || display()->screen().has_positions;
   const Rect room = may_turn ? work_area(beside) : Rect{-far, -far, 2 * far, 2 * far};
+  // Where the popup begins, across and down, if it follows one edge of the place or ends at the other.
   const auto x = [&](int32_t edge, int32_t other, bool before) {
     return after_or_before(edge, other, size.width, room.x, room.right(), before);
   };

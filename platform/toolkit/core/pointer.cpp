@@ -6,8 +6,8 @@ namespace kx::ui {
 namespace {
 
 using display::Event;
-constexpr int32_t double_click_time = 500;
-constexpr int32_t double_click_reach = 4;
+constexpr int32_t double_click_time = 500;  // milliseconds
+constexpr int32_t double_click_reach = 4;   // pixels
 
 // By the number that the display has for it.
 Mouse::Button button_of(int32_t code) {
@@ -148,7 +148,7 @@ void hover(Widget& w, Hit hit) {
   if (auto* window = dynamic_cast<Window*>(&w)) window->hover(hit);
 }
 
-// What a movement or button is to its widget, counted from WM_MOUSEMOVE. Nothing: a button that we don't know.
+// The message by which a widget hears of it in its client area. Nothing: a button that we don't know.
 std::optional<uint32_t> mouse_message_number(const Event& event, const Widget& target) {
   if (event.kind == Event::pointer_move) return WM_MOUSEMOVE;
   const Mouse::Button button = button_of(event.code);
@@ -171,10 +171,11 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
     });
   if (window) pointer = Inside::content(*window).origin() + event.at.origin();
   stylus = {event.device != Event::mouse, event.device == Event::eraser, event.pressure};
+
   const bool release_missed = note_buttons(event);
   if (event.kind == Event::pointer_down) alt_alone = false;
   if (tracker) return tracked(event);
-  // An open menu has the mouse whether a button is down or not.
+  // Whoever follows the mouse does so only while a button is down. An open menu has it in any case.
   if (release_missed && !capture.expired() && key_grab.expired())
     return call_message([this, event] {
       desktop.set_capture(nullptr);

@@ -126,8 +126,9 @@ void Desktop::State::present() {
     display->join_session();
     if (relieved && relieved->state().display) relieved->state().display->leave_session();
   }
-  const std::vector<Ref<Widget>> tops = desktop.windows();
+
   // From the bottom, so owners come before what they own.
+  const std::vector<Ref<Widget>> tops = desktop.windows();
   for (const Ref<Widget>& top : std::views::reverse(tops)) {
     if (!top->visible_) continue;
     Pane& pane = Inside::pane(*top);
@@ -144,6 +145,7 @@ void Desktop::State::present() {
     if (!test_user) present_icon(*display, *top);
     if (!repainted.empty() && display->wants_descriptions()) describe(*top);
   }
+
   hand_over_keyboard();
   to_activate = 0;
   if (const Ref<Widget> typist = focus.lock()) present_caret(*display, *typist);
