@@ -15,7 +15,7 @@ using draw::Canvas, draw::Color, draw::Font, draw::mix, draw::Point, draw::Rect,
 
 // ---- Colours. Every other shade is a mixture of these, or of those that a script chose.
 
-// These are ours. With a desktop they follow its theme.
+// The values here are our own. With a desktop, the colours follow its theme.
 struct Palette {
   Color window = Color::hex(0xFFFFFF);  // of fields and lists
   Color ink = Color::hex(0x1F242B);     // their text

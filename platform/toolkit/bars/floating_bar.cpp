@@ -27,7 +27,8 @@ Size wrap(const ToolGroup& group, const ToolMetrics& m, int32_t width, const Lay
     if (item->visible) space += item->space * m.separator;
     if (!item->in_bar()) continue;
     const int32_t needed = m.width_of(*item);
-    if (at.x > left && at.x + space + needed > limit) at = {left, at.y + m.button.height + row_gap};
+    const bool row_full = at.x > left && at.x + space + needed > limit;
+    if (row_full) at = {left, at.y + m.button.height + row_gap};
     if (at.x > left) at.x += space;
     space = 0;
     lay(*item, Rect{at.x, at.y, needed, m.button.height});

@@ -24,8 +24,10 @@ void GridPopup::open(Widget& owner, Rect button, look::Direction side) {
 }
 
 Rect GridPopup::bounds_of(int32_t cell) const {
-  return {around_cells + cell % columns_ * cell_size_.width, around_cells + cell / columns_ * cell_size_.height,
-          cell_size_.width, cell_size_.height};
+  const int32_t column = cell % columns_;
+  const int32_t row = cell / columns_;
+  return {around_cells + column * cell_size_.width, around_cells + row * cell_size_.height, cell_size_.width,
+          cell_size_.height};
 }
 
 int32_t GridPopup::cell_at(Point at) const {
@@ -38,8 +40,9 @@ int32_t GridPopup::cell_at(Point at) const {
 void GridPopup::paint(Canvas& canvas) {
   look::popup(canvas, client());
   for (int32_t cell = 0; size_t(cell) < cells_.size(); ++cell) {
-    const bool hot = cell == hot_ && can_choose(cell);
-    const unsigned state = look::when(hot, look::hot) | look::when(cell == selected_, look::pressed);
+    unsigned state = look::normal;
+    if (cell == hot_ && can_choose(cell)) state |= look::hot;
+    if (cell == selected_) state |= look::pressed;
     paint_cell(canvas, size_t(cell), bounds_of(cell), state);
   }
 }

@@ -200,7 +200,7 @@ void ToolBar::press_item(const Spot& spot) {
   set_->tell_selected(spot.item.get());
 }
 
-// Also while the pointer leaves the pressed item and comes back.
+// The pressed item comes up while the pointer leaves it, and goes down again.
 void ToolBar::show_pressed(bool down) {
   if (refused_ || !pressed_.item) return;
   ToolItem& item = *pressed_.item;

@@ -32,7 +32,7 @@ Ref<ToolGroup> ToolSet::add_group(uint32_t owner, bool of_frame, uint16_t slot, 
   return groups_.emplace_back(added);
 }
 
-// Their widgets end with them. A place whose last group goes leaves its bar.
+// The widgets of a group end with it. A place whose last group goes leaves its bar.
 void ToolSet::remove_groups(const std::function<bool(const ToolGroup&)>& which) {
   const std::vector<Ref<ToolGroup>> all = groups_;
   std::erase_if(groups_, [&](const Ref<ToolGroup>& group) { return which(*group); });

@@ -50,7 +50,7 @@ class Calendar : public Widget {
   void set_style(const Style&);
   Size natural_size() const;  // with one month and the border
 
-  // These tell nobody.
+  // Changes by a program are told to nobody.
   Days selection() const { return {std::min(anchor_, caret_), std::max(anchor_, caret_)}; }
   bool select(Days);  // and shows them. False: too many, or beyond the limits
   const std::optional<Days>& limits() const { return limits_; }

@@ -25,6 +25,7 @@ Font heavier(Font font, int16_t weight) {
   return font;
 }
 
+// As the country writes dates.
 std::u16string date_text(const DisplayFormat& format, time::year_month_day date) {
   DateTime value;
   datetime_set(value, int(date.year()), int(unsigned(date.month())), int(unsigned(date.day())));
@@ -38,6 +39,7 @@ std::u16string title_of(Calendar::Month month) {
   return date_text(format, month / 1);
 }
 
+// In the user's language.
 const std::u16string& today_word() {
   static const std::u16string word = country_today();
   return word;
@@ -57,6 +59,7 @@ int32_t week_number(Day first_of_week) {
 
 // ---- Measures
 
+// Wide enough for bold digits.
 Size Calendar::cell_size() const {
   const int32_t width = draw::measure(u"00", heavier(font(), 700)).width;
   return {width + std::max(width * 3 / 4, 8), draw::metrics(font()).height + 4};
@@ -108,7 +111,7 @@ Calendar::Sheet Calendar::sheet(int32_t index) const {
   const time::weekday first_of_week(unsigned(style_.first_weekday + 1));
   s.start = eve - (time::weekday(eve) - first_of_week);
 
-  // Its part of the client area, then the title and the grid in that.
+  // The part of the client area for this month, then the title and the grid in that.
   const int32_t width = client().width;
   const int32_t height = today_line().y;
   const int32_t column = index % columns_;
@@ -126,6 +129,7 @@ Calendar::Sheet Calendar::sheet(int32_t index) const {
   return s;
 }
 
+// At the outer ends of the first row of months.
 Rect Calendar::arrow(bool back) const {
   const int32_t outermost = back ? 0 : columns_ - 1;
   Rect title = sheet(outermost).title.inset(beside_days, 2);
@@ -147,6 +151,7 @@ void Calendar::each_day(int32_t index, const Visit& visit) const {
   }
 }
 
+// What can be pressed there.
 Calendar::Spot Calendar::spot_at(Point p) const {
   if (arrow(true).contains(p)) return {Spot::back};
   if (arrow(false).contains(p)) return {Spot::on};
@@ -164,6 +169,7 @@ Calendar::Spot Calendar::spot_at(Point p) const {
 
 // ---- The look
 
+// The number on its plate, with a ring around today's.
 void Calendar::paint_day(Canvas& canvas, Day day, Rect cell, bool trailing) const {
   const Rect plate{cell.x, cell.y, cell.width - 1, cell.height - 1};
   unsigned state = look::normal;
@@ -183,7 +189,7 @@ void Calendar::paint_day(Canvas& canvas, Day day, Rect cell, bool trailing) cons
   canvas.label(digits(number), plate, letters, ink, centered);
 }
 
-// One month: its title, the names of the days, the weeks' numbers, and the days.
+// A month has its title, the names of the days, the weeks' numbers, and the days.
 void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
   const Sheet s = sheet(index);
   const unsigned state = enabled() ? look::normal : look::disabled;
@@ -211,6 +217,7 @@ void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
   each_day(index, [&](Day day, Rect cell, bool trailing) { paint_day(canvas, day, cell, trailing); });
 }
 
+// The months, the two arrows, and the line with today's date.
 void Calendar::paint(Canvas& canvas) {
   for (int32_t index = 0; index < months(); ++index) paint_sheet(canvas, index);
   const auto paint_arrow = [&](Spot::Kind kind, look::Direction way, Day farthest) {

@@ -100,7 +100,6 @@ void Picture::set_shows_focus(bool on) {
   invalidate();
 }
 
-// In the client area.
 Rect Picture::picture_area() const {
   if (stretched_ || !image()) return client();
   return Rect{0, 0, image()->size().width, image()->size().height};
@@ -119,7 +118,7 @@ void Picture::stamp(Point at) {
   if (!paper) return;
   const Rect place = client().moved(at);
 
-  // One in the same place gives way, and with too many the oldest does.
+  // An old stamp in the same place gives way, and with too many the oldest does.
   bool full = stamps_.size() >= most_stamps;
   for (const std::weak_ptr<Widget>& entry : std::vector(stamps_)) {
     const Ref<Widget> old = entry.lock();

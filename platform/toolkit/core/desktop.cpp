@@ -25,7 +25,7 @@ Ref<Widget> owning_window(const Widget& w) {
   return owner ? owner->top_level() : nullptr;
 }
 
-// Also by way of other windows.
+// The owner may stand several windows behind.
 bool owned_by(const Widget& w, const Widget& owner) {
   const Ref<Widget> next = owning_window(w);
   if (!next) return false;

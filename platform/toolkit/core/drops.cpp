@@ -123,8 +123,8 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
     return;
   }
 
-  // Else it has moved on. The control that it leaves hears of that, and the one that it is over now says what a drop
-  // would do.
+  // Else the cargo has moved on. The control that it leaves hears of that, and the one that it is over now says what a
+  // drop would do.
   const bool over = event.kind == Event::dragged_over;
   Ref<Filter> now;
   if (over && window && dialogs.empty()) now = filter_at(*window, pointer, cargo);

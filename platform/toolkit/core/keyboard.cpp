@@ -120,7 +120,7 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   return call_message([message] { dispatch_message(message); });  // past the shortcuts
 }
 
-// Then the key is translated once more, as if it went down only now.
+// Once the window is active, the key is translated again, as if it went down only now.
 void Desktop::State::activate_by_key(Widget& window, const display::Event& event) {
   change_active(&window);
   queue->set_key(uint8_t(event.code), false);

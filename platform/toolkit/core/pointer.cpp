@@ -100,7 +100,7 @@ std::optional<Message> wheel_message(const Widget& target, int32_t turn) {
 // While a tracker runs, it gets all that the mouse does.
 std::optional<Message> tracked(const Event& event) {
   Desktop::State& s = state();
-  // Also when the release itself went to another program.
+  // A release that went to another program ends the tracking now.
   if (!s.queue->key_down(key_left_button)) return call_message([&s] { s.end_tracking(Mouse::up); });
   if (event.kind != Event::pointer_move) return {};
   return call_message([&s] {

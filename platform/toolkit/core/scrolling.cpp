@@ -28,7 +28,7 @@ int32_t send_scroll(Widget& to, Axis axis, Scroller::Request request, uint32_t c
 Bar Widget::bar(Axis axis) const { return extras_ ? extras_->bars[int(axis)] : Bar::never; }
 ScrollRange Widget::scroll(Axis axis) const { return extras_ ? extras_->scrollers[int(axis)].range : ScrollRange(); }
 
-// One that comes only when needed is shown while there is anything to scroll.
+// A bar that comes only when needed is shown while there is anything to scroll.
 bool Widget::bar_shown(Axis axis) const {
   if (!extras_) return false;
   if (bar(axis) == Bar::always) return true;

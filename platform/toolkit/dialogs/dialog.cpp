@@ -269,7 +269,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
     preferred_->set_default(true);
   }
   desktop().cancel_modes();
-  // Those that are disabled already stay so afterwards.
+  // Windows that are disabled already stay so afterwards.
   std::vector<Ref<Widget>> others = desktop().windows();
   std::erase_if(others, [](const Ref<Widget>& window) { return !window->enabled(); });
 

@@ -126,7 +126,7 @@ void MdiClient::changed_state(Window& sheet) {
     const Ref<Widget> focus = desktop().focus();
     const bool lies_within = focus && focus->contains(sheet);
     if (active().get() == &sheet && lies_within) {
-      // Its WM_SETFOCUS is what gives the focus back to a control.
+      // The sheet's WM_SETFOCUS is what gives the focus back to a control.
       if (focus.get() == &sheet) sheet.send(WM_SETFOCUS);
       else sheet.focus();
     }
@@ -196,7 +196,7 @@ Rect MdiClient::cascade_place(int32_t step) const {
 
 Rect MdiClient::next_place() { return cascade_place(cascade_step_++); }
 
-// Those that are open and enabled, in their normal state. The client is scrolled back to its start.
+// The sheets that are open and enabled, in their normal state. The client is scrolled back to its start.
 std::vector<Ref<Window>> MdiClient::sheets_to_arrange() {
   std::vector<Ref<Window>> all = sheets();
   std::erase_if(all, [](const Ref<Window>& sheet) { return !can_take_over(*sheet); });

@@ -66,7 +66,7 @@ void Window::restyled() {
   if (!bar) return;
   Rect row = shrunk({0, 0, bounds().width, bounds().height}, frame_.insets());
   if (maximized_sheet()) {
-    // Its buttons stand in the same row, at the end.
+    // The sheet's buttons stand in the same row, at the end.
     for (const CaptionButton& button : caption_buttons())
       if (button.bounds.y >= row.y) row.width = std::clamp(button.bounds.x - row.x, 0, row.width);
   }
@@ -201,7 +201,6 @@ void Window::enter_state(State state, Rect place) {
   if (state_ == state) Inside::place(*this, place, true);  // unless a script has chosen yet another state
 }
 
-// By a script or a person.
 void Window::set_state(State state) {
   if (state == state_) return;
   const Ref<Widget> keep = ended() ? nullptr : ref();

@@ -31,6 +31,7 @@ auto reader() {
   return reinterpret_cast<Read>(dlsym(library, "kx_read_ink"));
 }
 
+// The reader wants only places.
 ink::Strokes points_of(const Ink& strokes) {
   ink::Strokes result;
   for (const Stroke& stroke : strokes) {
@@ -47,6 +48,7 @@ InkEdit::InkEdit() {
   set_scrolls_across(false);
 }
 
+// Collecting: something has been written that isn't text yet.
 InkEdit::Status InkEdit::status() const {
   if (recognizing_) return Status::recognizing;
   const bool collects = pen.stroke || undecided_ || !waiting_.empty();
@@ -116,6 +118,7 @@ void InkEdit::on_timer(uint32_t id) {
   else Edit::on_timer(id);
 }
 
+// A new text has neither ink nor other readings.
 void InkEdit::on_text(std::u16string_view text) {
   kept_.clear();
   readings_.clear();
@@ -123,6 +126,7 @@ void InkEdit::on_text(std::u16string_view text) {
   Edit::on_text(text);
 }
 
+// Over the text: what stays as ink, what waits to be read, and what is being written.
 void InkEdit::paint(Canvas& canvas) {
   Edit::paint(canvas);
   for (const Ink* ink : {&kept_, &waiting_})
@@ -154,6 +158,7 @@ void InkEdit::on_mouse(const Mouse& mouse) {
   start_timers();
 }
 
+// After a pause, a stroke is a gesture or the writing is read.
 void InkEdit::start_timers() {
   if (undecided_) start_timer(gesture_timer, gesture_pause);
   else if (!waiting_.empty() && delay_ > 0) start_timer(recognition_timer, uint32_t(delay_));

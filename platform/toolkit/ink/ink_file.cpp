@@ -53,6 +53,7 @@ std::vector<InkPoint> corners_of(const std::vector<InkPoint>& points) {
   return kept;
 }
 
+// The mark of the format, whether it is packed, and the strokes with their style and points.
 Bytes write_strokes(const Ink& ink, InkPacking packing) {
   const bool packed = packing != InkPacking::none;
   Bytes bytes(magic.begin(), magic.end());
@@ -81,6 +82,7 @@ class Reader {
  public:
   explicit Reader(std::span<const uint8_t> bytes) : rest_(bytes.subspan(magic.size())), packed_(byte()) {}
 
+  // Nothing may be left behind the last stroke.
   std::optional<Ink> ink() {
     Ink ink;
     for (int32_t count = number(0, 0, INT32_MAX); sound_ && count > 0; --count) ink.push_back(stroke());
@@ -123,6 +125,7 @@ class Reader {
     return sound_ ? int32_t(value) : least;
   }
 
+  // Points are stored as steps from the one before.
   Stroke stroke() {
     Stroke stroke;
     stroke.style.color = Color::from_number(uint32_t(number(0, 0, 0xFFFFFF)));

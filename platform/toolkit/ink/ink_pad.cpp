@@ -45,6 +45,7 @@ void InkPad::set_ink(Ink ink) {
   invalidate();
 }
 
+// Only the lasso selects.
 void InkPad::set_tool(Tool tool) {
   tool_ = tool;
   if (tool != Tool::lasso) choose(nullptr);
@@ -55,6 +56,7 @@ void InkPad::set_picture(draw::ImageRef picture) {
   set_fit(fit_);
 }
 
+// The widget may take the picture's size, or the other way round.
 void InkPad::set_fit(Fit fit) {
   fit_ = fit;
   invalidate();
@@ -83,6 +85,7 @@ Rect InkPad::selection_bounds() const {
   return all;
 }
 
+// The picture, the ink on it, and a ring around what is selected.
 void InkPad::paint(Canvas& canvas) {
   paint_picture(canvas);
   const Canvas::Clipped clipped(canvas, paper());
@@ -113,6 +116,7 @@ draw::ImageRef InkPad::snapshot(bool with_ink) {
   return surface.image();
 }
 
+// Selected strokes can be moved.
 Cursor InkPad::cursor_at(Point at) const {
   const Cursor own = Widget::cursor_at(at);
   if (own || !takes_ink_ || !paper().contains(at)) return own;
@@ -160,6 +164,7 @@ void InkPad::begin_work(const Mouse& mouse) {
   command(pressed);
 }
 
+// The mouse has moved on with its button down.
 void InkPad::work_at(Point at) {
   if (work_ == Work::moving) {  // strokes can't be lost beyond the edge
     at.x = std::clamp(at.x, 0, client().width);
@@ -227,6 +232,7 @@ void InkPad::choose(const Stroke* lasso) {
   tell(*this, selection_changed);
 }
 
+// Delete takes away what is selected.
 bool InkPad::on_key(Key key) {
   if (key != Key{key_delete} || std::ranges::none_of(ink_, &Stroke::selected)) return false;
   tell(*this, selection_changing);

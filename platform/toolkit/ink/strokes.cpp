@@ -41,12 +41,14 @@ char heading(std::span<const InkPoint> points) {
 
 }  // namespace
 
+// The tip reaches beyond the points on all sides.
 Rect Stroke::bounds() const {
   Rect all;
   for (const InkPoint& point : points) all = all.united({point.at.x, point.at.y, 1, 1});
   return all.inset(-reach_of(style));
 }
 
+// Whether a round tip of that radius meets the ink.
 bool Stroke::touches(Point at, int32_t radius) const {
   const double reach = radius + style.width / 2.;
   Point from = points[0].at;
@@ -172,6 +174,7 @@ Gesture gesture_of(const Stroke& stroke) {
   return second == 'l' ? Gesture::down_left : Gesture::down_right;
 }
 
+// Only the last stretch has to be painted.
 Rect InkPen::draw_to(Point at) {
   const Stylus stylus = desktop().stylus();
   uint8_t pressure = InkPoint::even;

@@ -112,6 +112,7 @@ void DropDown::tell(Code code) {
 
 // ---- Settings and measures
 
+// The text stays, as an item if there is one like it.
 void DropDown::set_editable(bool on) {
   if (on == editable_) return;
   const std::u16string shown = text();
@@ -149,6 +150,7 @@ int32_t DropDown::field_height() const {
   return inside + insets().top + insets().bottom;
 }
 
+// Without the list below it, if that always shows.
 Rect DropDown::field() const {
   if (!shows_list_) return client();
   return client().cut_top(field_height() - insets().top - insets().bottom);
@@ -161,6 +163,7 @@ Rect DropDown::arrow() const {
   return look::cut_end(room, width, right_to_left());
 }
 
+// What the arrow leaves of the field.
 Rect DropDown::view() const {
   Rect room = field();
   look::cut_end(room, arrow().width, right_to_left());
@@ -203,6 +206,7 @@ void DropDown::on_text(std::u16string_view text) {
   if (index >= 0 || text.empty()) choose(index);
 }
 
+// An edit gets the item's text, which isn't told as if it had been typed.
 bool DropDown::choose(int32_t index) {
   list_->point(-1);
   list_->set_current(list_->has(index) ? index : -1);
@@ -291,6 +295,7 @@ void DropDown::open() {
   invalidate();
 }
 
+// The list goes back into the field. With `accept`, what it shows is the person's choice.
 void DropDown::close(bool accept) {
   const Ref<Widget> popup = std::exchange(popup_, nullptr);
   if (!popup) return;
@@ -310,6 +315,7 @@ void DropDown::close(bool accept) {
 
 // ---- Painting
 
+// A field without an edit shows the item itself, with its picture.
 void DropDown::paint(Canvas& canvas) {
   const unsigned state = enabled() ? look::normal : look::disabled;
   if (editable_) {
@@ -399,6 +405,7 @@ bool DropDown::on_key(Key key) {
   return target >= 0;
 }
 
+// Without an edit, letters choose an item and a blank opens the list.
 void DropDown::on_character(char16_t c) {
   if (editable_) return Edit::on_character(c);
   const int32_t target = list_->typed_target(c, list_->marked());

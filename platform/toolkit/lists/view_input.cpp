@@ -38,6 +38,7 @@ class LabelEdit : public Edit {
 
 // ---- Labels
 
+// Opens an edit over the label. False: it is refused, or the item can't be seen.
 bool ListView::edit_label(int32_t index) {
   end_edit(true);
   if (!options_.edits_labels || !has(index)) return false;
@@ -150,11 +151,13 @@ int32_t ListView::key_target(Key key) const {
 }
 
 void ListView::toggle_check(int32_t index) {
+  constexpr uint16_t empty_box = 0x1000;
+  constexpr uint16_t ticked_box = 0x2000;
   if (!has(index)) return;
-  const bool checked = item(index).state >> 12 == 2;
-  set_state(index, state_picture, checked ? 0x1000 : 0x2000);
+  set_state(index, state_picture, item(index).ticked() ? empty_box : ticked_box);
 }
 
+// Each key is told first, whatever it does afterwards.
 bool ListView::on_key(Key key) {
   if (key.with.alt) return false;
   stop_timer(edit_timer);
@@ -197,6 +200,7 @@ bool ListView::on_key(Key key) {
   return false;
 }
 
+// Goes to the next item that begins with what has been typed.
 void ListView::on_character(char16_t c) {
   if (!type_ahead_.takes(c)) return;
   const TypeAhead::Search search = type_ahead_.type(c, focus_);
@@ -328,6 +332,7 @@ void ListView::drag(Point at) {
   }
 }
 
+// Gives what the press was, since the next one may begin while it is told.
 ListView::Press ListView::end_press() {
   const Press ended = press_;
   press_.kind = Press::none;
@@ -367,6 +372,7 @@ void ListView::release(const Press& press, Point at) {
   if (activates && has(press.index)) tell(activated, press.index);
 }
 
+// While a button is down, all belongs to its press. Else the mouse lights up what it is over.
 void ListView::on_mouse(const Mouse& mouse) {
   const bool in_header = mouse.at.y < header_height();
   if (press_.kind != Press::none) {
@@ -390,6 +396,7 @@ void ListView::on_mouse(const Mouse& mouse) {
   }
 }
 
+// Time is up for a second click, the pointer has rested on an item, or the band reaches beyond the list.
 void ListView::on_timer(uint32_t id) {
   if (id != band_timer) stop_timer(id);
   if (id == edit_timer && focused()) edit_label(focus_);

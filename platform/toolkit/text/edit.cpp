@@ -354,7 +354,7 @@ void Edit::on_scroll(Axis axis, int32_t position) {
 // A password can't be read, on the clipboard neither.
 bool Edit::can_copy() const { return !editor_.selection().empty() && !editor_.options().password; }
 
-// One line takes the first line only.
+// An edit of one line takes only the first line of what is pasted.
 void Edit::paste() {
   std::u16string text = clipboard_text().value_or(u"");
   if (!wanted_.multiline) text.resize(std::min(text.find_first_of(u"\r\n"), text.size()));

@@ -35,7 +35,7 @@ size_t TextEditor::word_step(size_t position, int direction) const {
   return paragraph.start + layout(index)->word_edge(own, direction);
 }
 
-// With the blanks behind it, as a double click selects it.
+// The word, or the blanks or signs, at that position. A password is all one word.
 Range TextEditor::word_at(size_t position) const {
   if (options_.password) return {0, text_.size()};
   const size_t index = paragraph_of(position);

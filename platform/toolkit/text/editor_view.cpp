@@ -143,7 +143,7 @@ size_t TextEditor::position_in(Line line, int32_t x) const {
   size_t position = shaped->position_at({x - indent(*shaped), bounds.y + bounds.height / 2});
   const bool is_wrapped = line.index + 1 < lines.size();
   if (is_wrapped) {
-    // Its end is the next line's start, where the caret would show.
+    // The end of this line is the start of the next, where the caret would show.
     const size_t next_start = lines[line.index + 1].start;
     if (position >= next_start) position = shaped->next_character(next_start, -1);
   }
@@ -329,7 +329,7 @@ std::vector<Rect> TextEditor::covering(Range range) const {
   return all;
 }
 
-// One for each unit of the range; empty where the view doesn't show it.
+// A rectangle for each unit of the range; empty where the view doesn't show it.
 std::vector<Rect> TextEditor::places(Range range) const {
   std::vector<Rect> all(range.size());
   const Rect view{0, 0, options_.view.width, options_.view.height};

@@ -18,6 +18,7 @@ uint32_t rank(Item item) {
 
 // ---- Walking
 
+// Follows one side down to its end.
 Item Branches::outermost(Item top, bool side) const {
   while (top && nodes_[top].side[side]) top = nodes_[top].side[side];
   return top;
@@ -74,6 +75,7 @@ int32_t Branches::row_of(Item item) const {
   return row;
 }
 
+// Down from the top of the tree: before the item, the item itself, within it, or behind it.
 Item Branches::at_row(int32_t row) const {
   if (row < 0 || row >= rows()) return none;
   Item at = nodes_[none].children;
@@ -165,6 +167,7 @@ void Branches::link(Item item, Item after) {
   while (node.above && rank(item) > rank(node.above)) lift(item);
 }
 
+// Numbers that have become free are used first.
 Item Branches::add(Item parent, Item after) {
   if (free_.empty()) {
     free_.push_back(limit());

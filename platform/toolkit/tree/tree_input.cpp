@@ -44,6 +44,7 @@ class TreeView::LabelEdit final : public Edit {
   std::weak_ptr<TreeView> tree_;
 };
 
+// Opens an edit over the label.
 bool TreeView::edit_label(Item item) {
   if (!style_.editable || !branches_.has(item)) return false;
   const Mark it = mark(item);
@@ -128,6 +129,7 @@ void TreeView::on_timer(uint32_t timer) {
 
 // ---- The mouse
 
+// Only the picture and the label, unless whole rows count.
 TreeView::Item TreeView::item_hit(Point p) const {
   const Item item = item_at(p);
   if (!item) return none;
@@ -142,6 +144,7 @@ Cursor TreeView::cursor_at(Point p) const {
   return own;
 }
 
+// Opens the item if it is closed, else closes it.
 void TreeView::toggle(Item item) {
   if (!branches_.has(item)) return;
   const Mark it = mark(item);
@@ -237,6 +240,7 @@ void TreeView::follow(const Mouse& mouse) {
   tell(press.button == Mouse::left ? drag_begun : right_drag_begun, press.on.item);
 }
 
+// From the press until the release, one button has the mouse.
 void TreeView::on_mouse(const Mouse& mouse) {
   if (mouse.action == Mouse::cancel) {
     press_.reset();
@@ -283,6 +287,7 @@ bool TreeView::move_by_key(Key key) {
   return true;
 }
 
+// Arrows to the sides open, close, and go in and out. Signs on the keypad do the same.
 bool TreeView::on_key(Key key) {
   if (key.with.alt) return false;
   tell(key_pressed, key.code);

@@ -95,6 +95,7 @@ Item TreeView::insert(Item parent, Where where, Content content, Item after) {
   return item;
 }
 
+// With another label, the item may no longer be in order among its siblings.
 void TreeView::set_content(Item item, Content content) {
   if (content.label != entries_[item].content.label) entries_[branches_.parent(item)].order = Order::any;
   entries_[item].content = std::move(content);
@@ -102,12 +103,14 @@ void TreeView::set_content(Item item, Content content) {
   invalidate();
 }
 
+// What is closed needs no width any more.
 void TreeView::set_open(Item item, bool open) {
   if (open == branches_.is_open(item)) return;
   if (!open) widest_ = 0;
   keeping_top([&] { branches_.set_open(item, open); });
 }
 
+// Only one item shows that something may be dropped on it.
 bool TreeView::set_drop_target(Item item) {
   if (item && !branches_.has(item)) return false;
   entries_[drop_target_].content.drop_highlighted = false;
@@ -157,6 +160,7 @@ void TreeView::remove_branch(Mark branch) {
   }
 }
 
+// When the selected item goes, another one near it is selected.
 bool TreeView::remove(Item item) {
   const Ref<Widget> keep = ref();
   const bool loses_edited = !item || (branches_.has(item) && branches_.contains(item, edited_.item));
@@ -180,6 +184,7 @@ bool TreeView::remove(Item item) {
 
 // ---- Sorting
 
+// By the labels, in any letter case.
 void TreeView::sort(Item parent, Order order) {
   if (order == Order::any || entries_[parent].order == order) return;
   std::vector<Item> items = branches_.children(parent);
@@ -227,6 +232,7 @@ bool TreeView::expand(Item item) {
   return true;
 }
 
+// Scripts may fill the items while they open, and those are opened as well.
 void TreeView::expand_all(Item branch) {
   const Mark whole = mark(branch);
   for (Item item = branch; item; item = branches_.following(item, branch, branches_.is_open(item))) {
@@ -236,6 +242,7 @@ void TreeView::expand_all(Item branch) {
   }
 }
 
+// The item that was being renamed may be among those that go out of sight.
 bool TreeView::collapse(Item item, bool ask) {
   if (!branches_.has(item) || !branches_.is_open(item)) return false;
   const Mark it = mark(item);
@@ -276,6 +283,7 @@ void TreeView::scroll_into_view(Item item) {
   scroll_to(Axis::vertical, std::clamp(position, first_that_shows_it, number));
 }
 
+// False: it lies in an item that can't be opened.
 bool TreeView::scroll_to_top(Item item) {
   if (!branches_.has(item)) return false;
   const Mark it = mark(item);
@@ -297,6 +305,7 @@ void TreeView::close_others(Mark old, Item now) {
   }
 }
 
+// Three scripts may run on the way, for the edit, the question and the opening, and each may end the item.
 bool TreeView::select(Item item) {
   if (item && !branches_.has(item)) return false;
   if (item == current_ && (!item || content(item).selected)) {

@@ -25,6 +25,7 @@ TreeView::TreeView() : entries_(1) {
   set_vscrollbar(true);
 }
 
+// With check boxes, every item has a state.
 void TreeView::set_style(const Style& style) {
   if (style.check_boxes && !style_.check_boxes)
     for (Entry& entry : entries_) entry.content.state_picture = std::max<uint8_t>(entry.content.state_picture, 1);
@@ -100,6 +101,7 @@ void TreeView::measure_page() {
   if (shift() != way) invalidate(client());
 }
 
+// How far the tree is scrolled across.
 int32_t TreeView::shift() const {
   const ScrollRange range = scroll(Axis::horizontal);
   return range.from_start(range.position, right_to_left());
@@ -111,6 +113,7 @@ int32_t TreeView::on_other(const Message& m) {
   return Widget::on_other(m);
 }
 
+// An item that the pointer is over looks like a link, if the tree tracks it.
 Font TreeView::font_of(Item item) const {
   Font result = font();
   if (content(item).bold) result.weight = std::max<int16_t>(result.weight, 700);
@@ -169,6 +172,7 @@ bool TreeView::looks_selected(Item item) const {
   return content(item).selected && (!style_.hides_selection || told_focus_);
 }
 
+// An item that has been cut is pale until it is pasted.
 void TreeView::paint_pictures(Canvas& canvas, Item item, const Row& r) const {
   const Content& it = content(item);
   const auto draw = [&](const Pictures& list, int32_t number, Rect room) {
@@ -191,6 +195,7 @@ void TreeView::paint_pictures(Canvas& canvas, Item item, const Row& r) const {
   if (it.overlay) draw(pictures_, overlays_[it.overlay & 15], r.picture);
 }
 
+// The mark of the selection, the lines, the button, the pictures and the label.
 void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
   const Content& it = content(item);
   const bool target = it.drop_highlighted;
@@ -227,6 +232,7 @@ void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
                {.align = draw::Align::center, .right_to_left = style_.reads_right_to_left});
 }
 
+// Only the rows within the damage.
 void TreeView::paint(Canvas& canvas) {
   const Rect area = canvas.clip();
   if (!enabled()) canvas.fill(area, look::field_back(look::disabled, back_color()));
