@@ -376,7 +376,8 @@ Color button(Canvas& canvas, Rect r, unsigned state) {
     return selected_text;
   }
   const Color back = mix(window, accent, part);
-  const Color line = under_pointer || state & focused ? accent : outline;
+  const bool stands_out = under_pointer || state & focused;
+  const Color line = stands_out ? accent : outline;
   plate(canvas, r, back, line, 3);
   if (state & focused) canvas.ring(r.inset(1), mix(back, accent, .35), 2);
   return ink;

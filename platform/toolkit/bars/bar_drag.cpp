@@ -14,6 +14,7 @@ int32_t pixels_between(Point a, Point b) { return std::max(std::abs(a.x - b.x), 
 
 }  // namespace
 
+// The outline begins where the group is, so that it seems to be lifted out of its bar.
 BarDrag::BarDrag(Ref<ToolSet> set, Ref<ToolGroup> group, Point at, std::function<void()> give_up)
     : set_(std::move(set)), group_(std::move(group)), target_(group_->place->alignment) {
   const ToolBar& bar = *group_->place->bar;

@@ -30,6 +30,7 @@ Rect GridPopup::bounds_of(int32_t cell) const {
           cell_size_.height};
 }
 
+// -1: beside all cells.
 int32_t GridPopup::cell_at(Point at) const {
   for (int32_t cell = 0; size_t(cell) < cells_.size(); ++cell)
     if (bounds_of(cell).contains(at)) return cell;
@@ -53,6 +54,7 @@ std::u16string GridPopup::tip_at(Point at) const {
   return cells_[size_t(cell)].tip;
 }
 
+// The choice is shown at once, and told as the current one.
 void GridPopup::select(int32_t cell) {
   if (!can_choose(cell)) return;
   selected_ = cell;

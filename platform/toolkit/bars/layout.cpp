@@ -173,7 +173,8 @@ void ToolSet::lay_out() {
   const Ref<ToolSet> kept = shared_from_this();
   const std::vector<Ref<ToolGroup>> all = groups_;
   const auto wanted = [&](const Ref<ToolGroup>& g) {
-    return !hidden_ && !frame_->ending() && g->place->visible && active(*g);
+    if (hidden_ || frame_->ending()) return false;
+    return g->place->visible && active(*g);
   };
   // A group takes over the bar of one that leaves the same place.
   for (const Ref<ToolGroup>& group : all) group->place->shown.reset();

@@ -237,8 +237,9 @@ void ToolSet::note_place(const ToolGroup& group) {
 
 // The frame knows by the handle in lparam which bar it is about.
 void ToolSet::tell(BarNotice notice, uint16_t value, const Ref<Widget>& bar) {
-  const Widget& sender = bar && !bar->ended() ? *bar : *frame_;
-  frame_->send(WM_COMMAND, uint32_t(pack_words(value, int32_t(notice))), int32_t(sender.handle()));
+  uint32_t sender = frame_->handle();
+  if (bar && !bar->ended()) sender = bar->handle();
+  frame_->send(WM_COMMAND, uint32_t(pack_words(value, int32_t(notice))), int32_t(sender));
 }
 
 }  // namespace kx::ui

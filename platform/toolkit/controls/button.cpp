@@ -66,10 +66,12 @@ void Button::on_mouse(const Mouse& mouse) {
   if (pressed() != was_pressed) invalidate();
 }
 
+// A space bar that comes up elsewhere doesn't press the button.
 void Button::on_focus(bool on) {
   if (!on) let_go();
 }
 
+// Whatever held the button down counts no more.
 void Button::on_enable(bool) { let_go(); }
 
 // ---- PushButton

@@ -34,7 +34,8 @@ void Label::set_greys_when_disabled(bool on) {
 // With the hatch behind it and, if wanted, a ring for the focus.
 void Label::paint_text(Canvas& canvas, const Font& font, Color color) {
   if (hatch_ != draw::Hatch::none) canvas.fill(client(), {draw::transparent, hatch_, text_color()});
-  const Color ink = greys_ && !enabled() ? look::grey_text : color;
+  const bool greyed = greys_ && !enabled();
+  const Color ink = greyed ? Color(look::grey_text) : color;
   canvas.label(text(), client(), font, ink,
                {.align = align_,
                 .vertical = draw::VerticalAlign::top,
@@ -55,6 +56,7 @@ void Label::describe(Accessible& self) const {
   if (self.role == Accessible().role) self.role = "label";
 }
 
+// A colour that a script has chosen takes the place of both signs.
 void Link::paint(Canvas& canvas) {
   const bool has_own_color = text_color() != look::ink;
   if (has_own_color) return paint_text(canvas, font(), text_color());
@@ -63,6 +65,7 @@ void Link::paint(Canvas& canvas) {
   paint_text(canvas, underlined, look::link_on(ground().back_color()));
 }
 
+// A hand shows that a click leads somewhere.
 Cursor Link::cursor_at(Point at) const {
   const Cursor own = Label::cursor_at(at);
   if (own) return own;

@@ -63,8 +63,9 @@ void Animator::set(draw::ImageRef image) {
 void Animator::paint(Canvas& canvas, Rect area, bool moving) {
   if (!image_) return;
   canvas.image(*image_, area, frame_);
+  if (!moving || waiting_) return;
   const bool finished = frame_ + 1 == image_->frames() && played_ + 1 == image_->plays();
-  if (!moving || image_->frames() <= 1 || finished || waiting_) return;
+  if (image_->frames() <= 1 || finished) return;
   waiting_ = true;
   owner_.start_timer(timer, image_->delay(frame_));
 }

@@ -27,6 +27,7 @@ void ScrollBar::set_range(int32_t least, int32_t most) {
   set_position(before);
 }
 
+// By a program, so nobody is told.
 void ScrollBar::set_position(int32_t position) {
   scroller_.range.position = std::clamp(position - least_, 0, scroller_.range.last());
   invalidate();
@@ -59,6 +60,7 @@ bool ScrollBar::on_key(Key key) {
   return code.has_value();
 }
 
+// The end of scrolling is told once, however long the key was held.
 bool ScrollBar::on_key_up(Key key) {
   if (scroll_code_of(key)) tell({{ScrollCode::end, 0}});
   return false;

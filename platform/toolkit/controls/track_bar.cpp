@@ -131,11 +131,9 @@ void TrackBar::tell(ScrollCode code) {
 void TrackBar::step(ScrollCode code) {
   const int32_t usual_page = std::max((most_ - least_) / 5, 1);
   Scroller rule(axis_);
-  rule.range = {.total = most_ - least_,
-                .page = 0,
-                .position = position_ - least_,
-                .line = line_step_ ? line_step_ : 1,
-                .page_step = page_step_ ? page_step_ : usual_page};
+  rule.range = {.total = most_ - least_, .page = 0, .position = position_ - least_, .page_step = usual_page};
+  if (line_step_) rule.range.line = line_step_;
+  if (page_step_) rule.range.page_step = page_step_;
   set_position(least_ + rule.target({code, 0}));
   tell(code);
 }

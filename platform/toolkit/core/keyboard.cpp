@@ -92,7 +92,8 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   if (down) {
     // A held Alt is reported again and again. After another key it no longer counts as alone.
     const bool still_alone = alt_alone || !before.alt;
-    alt_alone = code == key_alt && !with.shift && !with.control && still_alone;
+    const bool without_others = !with.shift && !with.control;
+    alt_alone = code == key_alt && still_alone && without_others;
   }
   if (tracker) {
     if (!down || code != key_escape) return {};

@@ -108,6 +108,7 @@ void Inside::release(Widget& w) {
   if (const Ref<Filter> filter = std::move(w.filter_)) filter->ended();
 }
 
+// All that may run a script comes first, while everything is still there. Only then is the widget taken apart.
 void Widget::end() {
   if (ended() || ending_) return;
   const Ref<Widget> keep = ref();
@@ -175,6 +176,7 @@ bool Widget::showing() const {
   return !ended();
 }
 
+// A widget can't be worked in a disabled window.
 bool Widget::usable() const { return enabled_ && (!parent_ || parent_->usable()); }
 bool Widget::focused() const { return state().focus.lock().get() == this; }
 bool Widget::hot() const { return state().hot.lock().get() == this; }
@@ -209,6 +211,7 @@ void Widget::set_visible(bool visible) {
   on_show(visible);
 }
 
+// What is disabled has neither the mouse nor the focus.
 void Widget::set_enabled(bool enabled) {
   if (enabled == enabled_) return;
   enabled_ = enabled;

@@ -33,7 +33,13 @@ SystemCommand command_of(look::Glyph glyph) {
 bool has_icon(const Frame& frame) { return frame.control_menu && !frame.small_caption; }
 
 bool is_caption_button(Hit hit) {
-  return hit == Hit::close || hit == Hit::minimize || hit == Hit::maximize || hit == Hit::help;
+  switch (hit) {
+    case Hit::close:
+    case Hit::minimize:
+    case Hit::maximize:
+    case Hit::help: return true;
+    default: return false;
+  }
 }
 
 // For a window without an icon of its own.
@@ -117,7 +123,8 @@ Hit Window::hit_test(Point in_client) const {
   Rect caption = caption_rect();
   if (caption.contains(p)) {
     const Rect icon = caption.cut_left(icon_width);
-    return has_icon(frame_) && icon.contains(p) ? Hit::system_menu : Hit::caption;
+    const bool on_icon = has_icon(frame_) && icon.contains(p);
+    return on_icon ? Hit::system_menu : Hit::caption;
   }
   const bool within_edge = Rect{0, 0, bounds().width, bounds().height}.inset(frame_.insets().left).contains(p);
   if (within_edge) return Hit::border;

@@ -227,6 +227,7 @@ Bytes from_gif(std::span<const uint8_t> file) {
 
 }  // namespace
 
+// From the inside out: the strokes, a GIF around them, and base64 around that.
 std::vector<uint8_t> write_ink(const Ink& ink, InkFormat format, InkPacking packing) {
   Bytes bytes = write_strokes(ink, packing);
   const bool in_gif = format == InkFormat::gif || format == InkFormat::base64_gif;

@@ -265,7 +265,8 @@ void DropDown::open() {
   if (popup_ || shows_list_ || ended()) return;
   const Ref<Widget> keep = ref();
   tell(opening);  // the time to fill it
-  if (popup_ || shows_list_ || !showing() || !usable()) return;
+  if (popup_ || shows_list_) return;
+  if (!showing() || !usable()) return;
 
   // As high as the items need, up to what the settings and the screen allow.
   const Rect field = screen_bounds();

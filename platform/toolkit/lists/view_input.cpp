@@ -276,7 +276,8 @@ void ListView::press_body(const Mouse& mouse) {
   const Press::Kind kind = begins_band ? Press::band : Press::item;
   press_ = {kind, mouse.button, mouse.at, mouse.at, on_box ? -1 : index};
   press_.corner = seen(mouse.at) - shift();
-  press_.was_chosen = was_selected && index == focus_ && selected_ == 1 && !adds;
+  const bool only_selected = was_selected && selected_ == 1;
+  press_.was_chosen = only_selected && index == focus_ && !adds;
   if (on_box) {
     toggle_check(index);
   } else if (index < 0) {
@@ -400,7 +401,8 @@ void ListView::on_mouse(const Mouse& mouse) {
 void ListView::on_timer(uint32_t id) {
   if (id != band_timer) stop_timer(id);
   if (id == edit_timer && focused()) edit_label(focus_);
-  if (id == hover_timer && has(hot_) && !editor_ && press_.kind == Press::none) select_only(hot_);
+  const bool at_rest = !editor_ && press_.kind == Press::none;
+  if (id == hover_timer && has(hot_) && at_rest) select_only(hot_);
   if (id != band_timer || press_.kind != Press::band) return;
   // Outside the list, the band goes on growing.
   const auto follow = [&](Axis axis, int32_t at, int32_t from, int32_t to) {

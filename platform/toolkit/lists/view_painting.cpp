@@ -183,8 +183,10 @@ void ListView::paint_header(Canvas& canvas) const {
     }
     look::Sorted sorted = look::Sorted::no;
     const bool has_room = column.width >= narrowest_with_arrow;
-    if (order_ && order_->column == number && has_room)
-      sorted = order_->descending ? look::Sorted::descending : look::Sorted::ascending;
+    if (order_ && order_->column == number && has_room) {
+      sorted = look::Sorted::ascending;
+      if (order_->descending) sorted = look::Sorted::descending;
+    }
     look::header(canvas, place, column.title, label_style(column.align).align, font(), state, sorted);
   }
   if (press_.kind == Press::header_drag)

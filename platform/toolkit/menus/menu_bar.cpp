@@ -53,6 +53,7 @@ int32_t MenuBar::height_for(int32_t width) const {
   return rows.back().bounds.bottom();
 }
 
+// While a menu is open, only its item is lit.
 void MenuBar::paint(Canvas& canvas) {
   for (const Row& row : rows_) {
     unsigned state = look::normal;
@@ -106,6 +107,7 @@ void MenuBar::describe(Accessible& node) const {
   describe_rows(node);
 }
 
+// A screen reader opens a menu.
 void MenuBar::on_invoke(uint16_t part) {
   if (ended() || part < 1 || part > rows_.size()) return;
   const Ref<MenuItem> item = rows_[part - 1].item;

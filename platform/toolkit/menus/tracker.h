@@ -5,6 +5,7 @@
 
 namespace kx::ui {
 
+// Lives as long as any view refers to it, which each does while it is open.
 class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
  public:
   MenuTracker(Widget& owner, MenuDone done) : owner_(owner.ref()), done_(std::move(done)) {}

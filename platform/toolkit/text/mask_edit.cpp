@@ -178,7 +178,8 @@ void MaskEdit::on_mouse(const Mouse& mouse) {
 
 // Only with the focus, so that scrolling a window changes no values.
 bool MaskEdit::on_wheel(Axis axis, const Mouse& mouse) {
-  if (!spins_ || !focused() || axis != Axis::vertical || !mouse.notches) return false;
+  if (!spins_ || !focused()) return false;
+  if (axis != Axis::vertical || !mouse.notches) return false;
   spin(mouse.notches > 0 ? 1 : -1);
   return true;
 }
@@ -193,11 +194,17 @@ void MaskEdit::on_timer(uint32_t id) {
 
 void MaskEdit::paint(Canvas& canvas) {
   Edit::paint(canvas);
-  const unsigned state = look::when(!enabled() || read_only(), look::disabled);
   if (spins_) {
-    const unsigned upper = look::when(held_ > 0, look::pressed);
-    const unsigned lower = look::when(held_ < 0, look::pressed);
-    look::spin_arrows(canvas, arrows(), state | upper, state | lower);
+    unsigned upper = look::normal;
+    unsigned lower = look::normal;
+    if (held_ > 0) upper = look::pressed;
+    if (held_ < 0) lower = look::pressed;
+    const bool works = enabled() && !read_only();
+    if (!works) {
+      upper |= look::disabled;
+      lower |= look::disabled;
+    }
+    look::spin_arrows(canvas, arrows(), upper, lower);
   }
   // A short line marks each vacant place.
   const Canvas::Within within(canvas, view());

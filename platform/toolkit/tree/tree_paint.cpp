@@ -244,7 +244,6 @@ void TreeView::paint(Canvas& canvas) {
 }
 
 // The picture and the label on a plate, twice as fine as the screen. `bounds` says where they are.
-
 draw::ImageRef TreeView::drag_image(Item item, Rect& bounds) const {
   if (!branches_.has(item) || branches_.row_of(item) < 0) return nullptr;
   Row r = row(item);
