@@ -42,8 +42,9 @@ const InLine functions[] = {{u"abs", InLine::own_type, SM_ABS_ANY, type_any, typ
 }  // namespace
 
 const InLine* find_in_line(std::u16string_view name) {
-  auto found = std::ranges::lower_bound(functions, name, {}, &InLine::name);
-  return found != std::end(functions) && found->name == name ? found : nullptr;
+  const auto found = std::ranges::lower_bound(functions, name, {}, &InLine::name);
+  if (found == std::end(functions) || found->name != name) return nullptr;
+  return found;
 }
 
 const InLine& in_line_function(uint16_t index) { return functions[index]; }

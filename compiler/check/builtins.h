@@ -7,6 +7,7 @@
 
 namespace kx::compiler {
 
+// A row of the table: the function's instruction, and what kinds of arguments that takes.
 struct InLine {
   enum Shape : uint8_t {
     plain,      // one argument, no operands

@@ -30,8 +30,9 @@ bool Checker::can_be_changed(const Expr& e) const {
   if (e.constant || is_outside_member(e)) return false;
   if (e.kind != Expr::named && e.kind != Expr::member && e.kind != Expr::index) return false;
   // A property gives a copy: what is written to that, or to a part of it, would be lost.
-  for (const Expr* part = &e; part; part = container_of(*part))
+  for (const Expr* part = &e; part; part = container_of(*part)) {
     if (property_of(*part)) return false;
+  }
   return !lender(e) && !guarded_field(e);
 }
 
@@ -56,6 +57,7 @@ Type Checker::call(Expr*& e) {
   return type;
 }
 
+// What a call gives; void for a function without a result.
 Type Checker::any_call(Expr*& e) {
   if (!e->left && date_literal(e)) return e->type;
   Type receiver;
@@ -75,6 +77,8 @@ Type Checker::any_call(Expr*& e) {
   if (!e->left && datetime_literal(e)) return e->type;
   const Type result = e->left ? member_call(*e, given) : bare_call(e, given);
   if (marked.empty() || !result.known()) return result;
+
+  // Objects of other systems don't declare their functions, so the call says which arguments they may change.
   const auto automation = model_.find_class(names_.find(u"omobject"));
   if (!is_outside_member(*e) || !automation || !model_.descends(e->binding->target->owner, *automation)) {
     errors_.add(e->place.line, u"'ref' stands only in calls of an oleobject; other functions declare it themselves");
@@ -102,7 +106,7 @@ Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
   const auto missed = [&](Miss miss) {
     if (reason == Miss::unknown) reason = miss;
   };
-  do {
+  do {  // from near to far, and once more with enumerated values in place of names that are both
     uint16_t depth = 0;
     for (Type object = model_.object(); !object.is_void(); object = model_.enclosing(object), ++depth) {
       const Found method = model_.find_routine(object, e->name, false, given);
@@ -150,20 +154,23 @@ Type Checker::called_object(Expr& e) {
 // The function is looked for when it runs.
 Type Checker::dynamic_call(Expr& e, const std::vector<GivenArgument>& given, const Type& object) {
   const bool posted = e.flags & call_post;
-  Target* t = arena_.make<Target>();
-  t->name = e.name;
-  t->slot = 0xFFFF;
-  t->owner = object;
+  Target* called = arena_.make<Target>();
+  called->name = e.name;
+  called->slot = 0xFFFF;
+  called->owner = object;
   // Only then does it show which parameters are `ref`, so every variable is handed over itself.
   std::vector<Argument> arguments;
-  for (const GivenArgument& g : given)
-    arguments.push_back({g.type, g.variable && !posted ? Parameter::by_reference : Parameter::by_value});
-  t->arguments = arena_.list(arguments);
-  t->result = posted ? type_void : type_any;
-  bind(e, Binding::method)->target = t;
-  return t->result;
+  for (const GivenArgument& argument : given) {
+    const bool itself = argument.variable && !posted;
+    arguments.push_back({argument.type, itself ? Parameter::by_reference : Parameter::by_value});
+  }
+  called->arguments = arena_.list(arguments);
+  called->result = posted ? type_void : type_any;
+  bind(e, Binding::method)->target = called;
+  return called->result;
 }
 
+// A call with an object in front.
 Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
   const Type object = called_object(e);
   if (!object.known()) return type_unknown;
@@ -181,6 +188,7 @@ Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
   return no_function(e, given, found.miss, &object);
 }
 
+// The call means that function. Its arguments get the types of the parameters.
 Type Checker::bind_call(Expr& e, Binding::Kind kind, const Target& target, uint16_t depth) {
   Binding* b = bind(e, kind);
   b->target = &target;
@@ -203,13 +211,16 @@ Type Checker::outside_call(Expr& e, const Type& object) {
   any_list.is_array = true;
   const GivenArgument invoke[] = {{type_string}, {type_uint}, {any_list}, {type_boolean}};
   const GivenArgument get[] = {{type_string}, {type_boolean}};
-  const Found found = call ? model_.find_routine(object, names_.find("__invoke_method"), false, invoke)
-                           : model_.find_routine(object, names_.find("__get_attribute"), false, get);
+  Found found;
+  if (call) found = model_.find_routine(object, names_.find("__invoke_method"), false, invoke);
+  else found = model_.find_routine(object, names_.find("__get_attribute"), false, get);
   if (found.target) {
     bind(e, Binding::outside_member)->target = found.target;
     e.calls_out = true;
-    for (const Expr* argument : e.items)
-      if (argument->by_ref && e.flags & call_post) errors_.add(argument->place.line, posted_reference);
+    const bool posted = e.flags & call_post;
+    for (const Expr* argument : e.items) {
+      if (posted && argument->by_ref) errors_.add(argument->place.line, posted_reference);
+    }
     return type_any;
   }
   if (call) return type_void;
@@ -224,18 +235,20 @@ std::u16string Checker::what_would_fit(const Expr& e, const Type* object) {
   if (object) {
     owners.push_back(*object);
   } else {
-    for (Type t = model_.object(); !t.is_void(); t = model_.enclosing(t)) owners.push_back(t);
+    for (Type around = model_.object(); !around.is_void(); around = model_.enclosing(around)) owners.push_back(around);
     if (const auto global = model_.find_class(e.name)) owners.push_back(*global);
     owners.push_back(model_.system_functions());
   }
   std::vector<const Target*> targets;
-  for (const Type& owner : owners)
-    for (const Target* t : model_.routines_named(owner, e.name, e.flags & call_event)) targets.push_back(t);
-  std::ranges::stable_sort(targets, {},
-                           [&](const Target* t) { return std::abs(int(t->arguments.size() - e.items.size())); });
+  for (const Type& owner : owners) {
+    const auto named = model_.routines_named(owner, e.name, e.flags & call_event);
+    targets.insert(targets.end(), named.begin(), named.end());
+  }
+  const auto distance = [&](const Target* target) { return std::abs(int(target->arguments.size() - e.items.size())); };
+  std::ranges::stable_sort(targets, {}, distance);
   std::vector<std::u16string> lists;
-  for (const Target* t : targets) {
-    std::u16string list = parameters_text(*t);
+  for (const Target* target : targets) {
+    std::u16string list = parameters_text(*target);
     if (!std::ranges::count(lists, list)) lists.push_back(std::move(list));
   }
   constexpr size_t most = 4;
@@ -263,13 +276,17 @@ void Checker::report_unknown(const Expr& e, const std::u16string& what, const Ty
               type_text(inner));
 }
 
+// Reports why nothing can be called.
 Type Checker::no_function(Expr& e, const std::vector<GivenArgument>& given, Miss miss, const Type* object) {
   std::u16string what = e.flags & call_event ? u"event '" : u"function '";
   what += e.name->text + u"'";
   if (object) what += u" of " + type_text(*object);
   std::u16string list;
-  for (const GivenArgument& g : given) list += (list.empty() ? u"" : u", ") + type_text(g.type);
-  uint32_t line = e.place.line;
+  for (const GivenArgument& argument : given) {
+    if (!list.empty()) list += u", ";
+    list += type_text(argument.type);
+  }
+  const uint32_t line = e.place.line;
   switch (miss) {
     case Miss::unknown:
       if (!first_report(e.name)) return type_unknown;
@@ -304,40 +321,44 @@ Type Checker::no_function(Expr& e, const std::vector<GivenArgument>& given, Miss
 
 namespace {
 // What the instruction makes of these arguments; unknown if it doesn't take them.
-Type in_line_result(const InLine& f, std::span<Expr* const> given) {
-  const auto is_number = [](const Type& t) { return t.is_numeric() || t.is_any(); };
+Type in_line_result(const InLine& function, std::span<Expr* const> given) {
+  const auto is_number = [](const Type& type) { return type.is_numeric() || type.is_any(); };
   const bool two = given.size() == 2;
-  if (f.shape == InLine::pair) {
+  if (function.shape == InLine::pair) {
     if (!two || !is_number(given[0]->type) || !is_number(given[1]->type)) return type_unknown;
-    if (given[0]->type.is_any() || given[1]->type.is_any()) return f.result;
+    if (given[0]->type.is_any() || given[1]->type.is_any()) return function.result;
     return promoted(given[0]->type.id, given[1]->type.id);
   }
-  const bool has_dimension = f.shape == InLine::bound && two && is_number(given[1]->type);
+  const bool has_dimension = function.shape == InLine::bound && two && is_number(given[1]->type);
   if (given.size() != 1 && !has_dimension) return type_unknown;
-  const Type& t = given[0]->type;
-  const bool any = t.is_any();
+  const Type& first = given[0]->type;
+  const bool any = first.is_any();
   bool fits = true;
-  switch (f.shape) {
+  switch (function.shape) {
     case InLine::plain:
-      if (any && f.op == SM_CEILING) return type_any;  // of the number's own type
-      fits = is_number(t);
+      if (any && function.op == SM_CEILING) return type_any;  // of the number's own type
+      fits = is_number(first);
       break;
     case InLine::own_type:
-      if (t.is_numeric()) return promoted(t.id, type_long);
+      if (first.is_numeric()) return promoted(first.id, type_long);
       fits = any;
       break;
-    case InLine::text: fits = any || t.is_text(); break;
-    case InLine::length: fits = any || t.is_text() || (t.id == type_blob && !t.is_array); break;
-    case InLine::object_test: fits = any || t.is_object(); break;
-    case InLine::bound: fits = any || t.is_array; break;
+    case InLine::text: fits = any || first.is_text(); break;
+    case InLine::length: {
+      const bool blob = first.id == type_blob && !first.is_array;
+      fits = any || blob || first.is_text();
+      break;
+    }
+    case InLine::object_test: fits = any || first.is_object(); break;
+    case InLine::bound: fits = any || first.is_array; break;
     case InLine::null_test:
     case InLine::pair: break;
   }
-  return fits ? Type(f.result) : Type(type_unknown);
+  return fits ? Type(function.result) : Type(type_unknown);
 }
 }  // namespace
 
-// An unknown type sends the call on to the built-in functions.
+// A function that is an instruction. An unknown type sends the call on to the built-in functions.
 Type Checker::in_line_call(Expr& e) {
   const InLine& f = *find_in_line(e.name->text);
   Type result = in_line_result(f, e.items);
@@ -358,14 +379,14 @@ bool Checker::date_literal(Expr*& e) {
   if (e->items.size() != 1 || e->items[0]->kind != Expr::literal) return false;
   const Constant* text = e->items[0]->constant;
   if (text->type.id != type_string) return false;
-  Constant c;
-  c.type = date ? type_date : type_time;
+  Constant moment;
+  moment.type = date ? type_date : type_time;
   const DateKind kind = date ? DateKind::date : DateKind::time;
   DateTime ignored;
   const bool same_everywhere = datetime_parse(ignored, text->text, kind, DateOrder::year_first) &&
-                               datetime_parse(c.date, text->text, kind, DateOrder::anybody);
+                               datetime_parse(moment.date, text->text, kind, DateOrder::anybody);
   if (same_everywhere) {
-    e = literal(e->place, c);
+    e = literal(e->place, moment);
     return true;
   }
   if (date && datetime_parse(ignored, text->text, kind)) return false;
@@ -383,11 +404,11 @@ bool Checker::datetime_literal(Expr*& e) {
   const Constant* time = e->items[1]->constant;
   if (!day || day->type.id != type_date) return false;
   if (!time || time->type.id != type_time) return false;
-  Constant c{.type = type_datetime, .date = time->date};
-  c.date.year = day->date.year;
-  c.date.month = day->date.month;
-  c.date.day = day->date.day;
-  e = literal(e->place, c);
+  Constant moment{.type = type_datetime, .date = time->date};
+  moment.date.year = day->date.year;
+  moment.date.month = day->date.month;
+  moment.date.day = day->date.day;
+  e = literal(e->place, moment);
   return true;
 }
 
@@ -419,18 +440,19 @@ std::optional<Constant> Checker::made_moment(std::span<Expr* const> parts, bool 
   for (size_t i = 0; i < parts.size(); ++i) {
     if (!parts[i]->constant) return std::nullopt;
     Constant part = *parts[i]->constant;
-    if (!part.type.is_numeric() || !convert(part, i < 3 ? type_integer : type_long)) return std::nullopt;
+    const Type parameter = i < 3 ? type_integer : type_long;
+    if (!part.type.is_numeric() || !convert(part, parameter)) return std::nullopt;
     values[i] = part.whole;
   }
-  Constant c;
+  Constant made;
   if (date) {
-    c.type = type_date;
-    c.date = made_date(int16_t(values[0]), int16_t(values[1]), int16_t(values[2]));
+    made.type = type_date;
+    made.date = made_date(int16_t(values[0]), int16_t(values[1]), int16_t(values[2]));
   } else {
-    c.type = type_time;
-    c.date = made_time(uint8_t(values[0]), uint8_t(values[1]), uint8_t(values[2]), int32_t(values[3]));
+    made.type = type_time;
+    made.date = made_time(uint8_t(values[0]), uint8_t(values[1]), uint8_t(values[2]), int32_t(values[3]));
   }
-  return c;
+  return made;
 }
 
 }  // namespace kx::compiler

@@ -8,6 +8,7 @@
 
 namespace kx::compiler {
 
+// A variable or parameter of the script.
 struct Local {
   Name name = nullptr;
   Type type;
@@ -18,6 +19,7 @@ struct Local {
   std::u16string_view sql;  // a cursor's or procedure's declaration
 };
 
+// Looks at the expressions of one script, in their order.
 class Checker {
  public:
   Checker(Model& model, NameTable& names, Arena& arena, Errors& errors);

@@ -27,6 +27,7 @@ Type common_type(const Type& items, const Type& next) {
 Checker::Checker(Model& model, NameTable& names, Arena& arena, Errors& errors)
     : model_(model), names_(names), arena_(arena), errors_(errors) {}
 
+// The expression has a meaning now; the caller fills in which.
 Binding* Checker::bind(Expr& e, Binding::Kind kind) {
   Binding* b = arena_.make<Binding>();
   b->kind = kind;
@@ -34,9 +35,12 @@ Binding* Checker::bind(Expr& e, Binding::Kind kind) {
   return b;
 }
 
+// The latest of that name, as clauses of a try statement may use one again.
 const Local* Checker::find_local(Name name) const {
-  for (size_t i = locals.size(); i-- > 0;)
-    if (locals[i].name == name) return &locals[i];
+  for (size_t i = locals.size(); i > 0; --i) {
+    const Local& local = locals[i - 1];
+    if (local.name == name) return &local;
+  }
   return nullptr;
 }
 
@@ -46,7 +50,8 @@ const Local* Checker::lender(const Expr& e) const {
   while (const Expr* around = container_of(*root)) root = around;
   if (root->kind != Expr::named) return nullptr;
   const Local* local = find_local(root->name);
-  return local && local->readonly ? local : nullptr;
+  if (!local || !local->readonly) return nullptr;
+  return local;
 }
 
 // The field that this script may only read, if the place is that field or an item or part of it.
@@ -68,6 +73,7 @@ std::u16string Checker::parameters_text(const Target& target) {
   return u"(" + list + u")";
 }
 
+// A type as errors name it: "long", "string[3, 0 to 4]".
 std::u16string Checker::type_text(const Type& t) {
   std::u16string text = model_.class_name(t);
   if (!t.is_array) return text;
@@ -81,30 +87,31 @@ std::u16string Checker::type_text(const Type& t) {
 
 // ---- Types
 
-Type Checker::declared(const TypeName& t, const Bounds& b) {
-  if (!t.name) return type_unknown;
+// The type that a declaration names, with its size and bounds.
+Type Checker::declared(const TypeName& written, const Bounds& bounds) {
+  if (!written.name) return type_unknown;
   Type type;
-  if (const uint16_t simple = ot_type_srch(t.name->text); simple != 0xFFFF) {
+  if (const uint16_t simple = ot_type_srch(written.name->text); simple != 0xFFFF) {
     type = simple;
-  } else if (const auto found = model_.find_class(t.name)) {
+  } else if (const auto found = model_.find_class(written.name)) {
     type = *found;
   } else {
-    if (!first_report(t.name)) return type_unknown;
-    errors_.add(t.place.line, u"there is no type '%s'", t.name->text);
-    errors_.about(t.name->text.substr(0, t.name->text.find(u'`')));
+    if (!first_report(written.name)) return type_unknown;
+    errors_.add(written.place.line, u"there is no type '%s'", written.name->text);
+    errors_.about(written.name->text.substr(0, written.name->text.find(u'`')));
     return type_unknown;
   }
-  if (t.size >= 0) {
+  if (written.size >= 0) {
     if (type.id == type_decimal) {
-      if (t.size > 30) errors_.add(t.place.line, u"a decimal has 0 to 30 places");
-    } else if (type.id != type_blob || t.size == 0) {
-      errors_.add(t.place.line, u"'%s' takes no size", t.name->text);
+      if (written.size > 30) errors_.add(written.place.line, u"a decimal has 0 to 30 places");
+    } else if (type.id != type_blob || written.size == 0) {
+      errors_.add(written.place.line, u"'%s' takes no size", written.name->text);
     }
-    type.places = type.id == type_blob ? 1 : uint8_t(t.size);
-    type.size = uint16_t(t.size);
+    type.places = type.id == type_blob ? 1 : uint8_t(written.size);
+    type.size = uint16_t(written.size);
   }
-  type.is_array = b.is_array;
-  type.bounds = b.fixed;
+  type.is_array = bounds.is_array;
+  type.bounds = bounds.fixed;
   return type;
 }
 
@@ -208,6 +215,7 @@ void Checker::condition(Expr*& e) {
     errors_.add(e->place.line, u"a condition is true or false, but this is %s", type_text(t));
 }
 
+// `create CLASS` and `create using NAME`.
 Type Checker::creation(Expr& e) {
   e.calls_out = true;
   if (e.left) {
@@ -220,16 +228,16 @@ Type Checker::creation(Expr& e) {
   const Type type = declared({e.place, e.name, -1}, {});
   if (!type.known()) return type;
   if (type.is_object() && !type.structure) return type;
-  errors_.add(e.place.line,
-              type.structure ? u"'%s' needs no 'create': its variables have their object from the start"
-                             : u"'%s' is no class of objects that could be created",
-              e.name->text);
+  const char16_t* why = u"'%s' is no class of objects that could be created";
+  if (type.structure) why = u"'%s' needs no 'create': its variables have their object from the start";
+  errors_.add(e.place.line, why, e.name->text);
   return type_unknown;
 }
 
 // A variable, field or object, or an enumerated value. Where a value of an enumeration is wanted, that comes first.
 Type Checker::name(Expr*& e, const Type* wanted) {
-  const Type* enumeration = wanted && wanted->enumerated ? wanted : nullptr;
+  const bool wants_value = wanted && wanted->enumerated;
+  const Type* enumeration = wants_value ? wanted : nullptr;
   if (variable(*e, e->name, false) || variable(*e, e->name, true)) {
     if (!enumeration || e->type.same_class(*enumeration)) return e->type;
     const Type value = enumerated(e, e->name, enumeration);
@@ -290,6 +298,7 @@ Type Checker::enumerated(Expr*& e, Name name, const Type* of) {
   return e->type;
 }
 
+// Reports a name that means nothing, once in each script.
 Type Checker::unknown_name(Expr& e) {
   e.type = type_unknown;
   if (!first_report(e.name)) return e.type;
@@ -306,6 +315,7 @@ Type Checker::unknown_name(Expr& e) {
   return e.type;
 }
 
+// The expression means that field, which may be a constant or a property.
 Type Checker::use_field(Expr& e, const Field& field) {
   const_cast<Binding*>(e.binding)->field = &field;
   if (field.constant) e.constant = field.constant;
@@ -315,13 +325,16 @@ Type Checker::use_field(Expr& e, const Field& field) {
 
 // The error of a name behind something that is no object.
 Type Checker::no_object(const Expr& e, const Type& given, const char16_t* members) {
-  if (given.is_any())
+  if (given.is_any()) {
     errors_.add(e.place.line,
                 u"assign this value to a variable of its class first: what is in an any is known only when it runs");
-  else errors_.add(e.place.line, u"%s has no %s: '%s' can't follow it", type_text(given), members, e.name->text);
+  } else {
+    errors_.add(e.place.line, u"%s has no %s: '%s' can't follow it", type_text(given), members, e.name->text);
+  }
   return type_unknown;
 }
 
+// OBJECT.FIELD
 Type Checker::member(Expr& e) {
   Type object = value(e.left);
   e.calls_out = e.left->calls_out;
@@ -338,6 +351,7 @@ Type Checker::member(Expr& e) {
   return type_unknown;
 }
 
+// ARRAY[SUBSCRIPTS]
 Type Checker::item(Expr& e) {
   const Type array = value(e.left);
   e.calls_out = e.left->calls_out;
@@ -368,14 +382,14 @@ Type Checker::list(Expr& e, const Type* wanted) {
   if (wanted && wanted->structure && !wanted->is_array) return structure_list(e, *wanted);
   const bool given = wanted && wanted->is_array && wanted->known();
   Type item = given ? wanted->item() : Type(type_void);
-  for (Expr*& x : e.items) {
-    const Type type = value(x, given ? &item : nullptr);
-    e.calls_out |= x->calls_out;
+  for (Expr*& entry : e.items) {
+    const Type type = value(entry, given ? &item : nullptr);
+    e.calls_out |= entry->calls_out;
     const bool fills_structure = given && item.structure;
     if (!type.known()) {
       item = type_unknown;
     } else if (type.is_array && !fills_structure) {
-      errors_.add(x->place.line, u"a list can't hold arrays");
+      errors_.add(entry->place.line, u"a list can't hold arrays");
       item = type_unknown;
     }
     if (item.known() && !given) item = common_type(item, type);
@@ -390,8 +404,9 @@ Type Checker::list(Expr& e, const Type* wanted) {
       return type_unknown;
     }
   }
-  for (Expr*& x : e.items)
-    if (!value_for(x, item, u"an item of this list")) return type_unknown;
+  for (Expr*& entry : e.items) {
+    if (!value_for(entry, item, u"an item of this list")) return type_unknown;
+  }
   item.is_array = true;
   return item;
 }
@@ -406,12 +421,13 @@ Type Checker::structure_list(Expr& e, const Type& structure) {
     return type_unknown;
   }
   for (size_t i = 0; i < e.items.size(); ++i) {
-    Expr*& x = e.items[i];
-    const Type field = fields.empty() || x->kind == Expr::list ? Type(type_any) : fields[i];
-    if (!value_for(x, field, format_text(u"field %u of %s", i + 1, type_text(structure)))) return type_unknown;
-    e.calls_out |= x->calls_out;
-    if (x->type.is_array) {
-      errors_.add(x->place.line, u"a list can't hold arrays");
+    Expr*& entry = e.items[i];
+    const bool takes_any = fields.empty() || entry->kind == Expr::list;
+    const Type field = takes_any ? Type(type_any) : fields[i];
+    if (!value_for(entry, field, format_text(u"field %u of %s", i + 1, type_text(structure)))) return type_unknown;
+    e.calls_out |= entry->calls_out;
+    if (entry->type.is_array) {
+      errors_.add(entry->place.line, u"a list can't hold arrays");
       return type_unknown;
     }
   }
@@ -420,16 +436,19 @@ Type Checker::structure_list(Expr& e, const Type& structure) {
   return list;
 }
 
+// Reports an operator between values that it can't join.
 Type Checker::mismatch(Expr& e, const Type& a, const Type& b) {
   static const char16_t* const signs[] = {u"+", u"-",  u"*", u"/",  u"^",   u"=", u"<>",
                                           u"<", u"<=", u">", u">=", u"and", u"or"};
   const char16_t* hint = u"";
-  const bool text_and_number = (a.is_text() && b.is_numeric()) || (a.is_numeric() && b.is_text());
-  if (e.op == Op::add && text_and_number) hint = u"; string(...) makes a text of a number";
+  const bool number_to_text = a.is_text() && b.is_numeric();
+  const bool text_to_number = a.is_numeric() && b.is_text();
+  if (e.op == Op::add && (number_to_text || text_to_number)) hint = u"; string(...) makes a text of a number";
   errors_.add(e.place.line, u"'%s' can't join %s and %s%s", signs[int(e.op)], type_text(a), type_text(b), hint);
   return type_unknown;
 }
 
+// A minus sign or `not`.
 Type Checker::unary(Expr*& e) {
   const Type t = value(e->left);
   e->calls_out = e->left->calls_out;
@@ -451,14 +470,17 @@ Type Checker::unary(Expr*& e) {
   return e->type;
 }
 
+// Two values and the operator between them.
 Type Checker::binary(Expr*& e) {
   Type a;
   Type b;
   if (is_comparison(e->op)) {
     // A name that is a variable, too, is the enumerated value if the other side is one.
     a = value(e->left);
-    b = value(e->right, a.known() && a.enumerated ? &a : nullptr);
-    if (b.known() && b.enumerated && !a.same_class(b) && e->left->kind == Expr::named) a = value(e->left, &b);
+    const bool left_is_enumerated = a.known() && a.enumerated;
+    b = value(e->right, left_is_enumerated ? &a : nullptr);
+    const bool right_is_enumerated = b.known() && b.enumerated;
+    if (right_is_enumerated && !a.same_class(b) && e->left->kind == Expr::named) a = value(e->left, &b);
   } else {
     a = value(e->left);
     b = value(e->right);
@@ -478,14 +500,17 @@ Type Checker::binary(Expr*& e) {
 }
 
 Type Checker::logic(Expr& e, const Type& a, const Type& b) {
-  const bool possible = (a.is_boolean() || a.is_any()) && (b.is_boolean() || b.is_any());
-  return possible ? Type(type_boolean) : mismatch(e, a, b);
+  const auto may_be_true = [](const Type& type) { return type.is_boolean() || type.is_any(); };
+  if (!may_be_true(a) || !may_be_true(b)) return mismatch(e, a, b);
+  return type_boolean;
 }
 
+// What + - * / and ^ give.
 Type Checker::arithmetic(Expr& e, const Type& a, const Type& b) {
   if (a.is_numeric() && b.is_numeric()) {
     const Type type = promoted(a.id, b.id);
-    return e.op == Op::divide && type.is_whole() ? Type(type_double) : type;
+    if (e.op == Op::divide && type.is_whole()) return type_double;
+    return type;
   }
   if (e.op == Op::add) {
     const auto is_text = [](const Type& t) { return t.is_text() || t.is_character_array(); };
@@ -505,11 +530,14 @@ bool Checker::comparable(const Type& a, const Type& b, bool order) {
   const auto is_text = [](const Type& t) { return t.is_text() || t.is_character_array(); };
   if (is_text(a) && is_text(b)) return true;
   if (a.is_array != b.is_array) return false;
-  if (a.is_array || (a.is_object() && b.is_object())) return !order && fits(a, b);
+  const bool objects = a.is_object() && b.is_object();
+  if (a.is_array || objects) return !order && fits(a, b);
   if (!a.same_class(b)) return false;
-  return !order || a.id == type_date || a.id == type_time || a.id == type_datetime;
+  const bool has_order = a.id == type_date || a.id == type_time || a.id == type_datetime;
+  return has_order || !order;
 }
 
+// Several things look like variables and still can't be given a value; each has its own error.
 bool Checker::target(Expr*& e) {
   if (e->kind != Expr::named && e->kind != Expr::member && e->kind != Expr::index) {
     errors_.add(e->place.line, u"only a variable, a field or an item of an array can be given a value");
@@ -546,15 +574,16 @@ bool Checker::target(Expr*& e) {
   return true;
 }
 
-// A variable that holds a dynamic staging area. Anything else in its place is a name of the database's, so it may be
-// unknown here.
+// Whether it is a variable that holds a dynamic staging area. Anything else in its place is a name of the database's,
+// so it may be unknown here, and errors about it don't count.
 bool Checker::is_staging(Expr* e) {
   if (!e) return false;
   const size_t errors = errors_.items.size();
-  const Type t = value(e);
+  const Type type = value(e);
   errors_.items.resize(std::min(errors, errors_.items.size()));
   const auto staging = model_.find_class(names_.find("dynamicstagingarea"));
-  return t.known() && t.is_object() && staging && model_.descends(t, *staging);
+  if (!type.known() || !type.is_object() || !staging) return false;
+  return model_.descends(type, *staging);
 }
 
 }  // namespace kx::compiler

@@ -8,6 +8,7 @@ namespace kx::compiler {
 
 namespace {
 
+// What a variable of that type keeps of a whole number.
 int64_t cut(int64_t value, uint16_t type) {
   switch (type) {
     case type_integer: return int16_t(value);
@@ -25,6 +26,7 @@ double as_double(const Constant& c) {
   return is_whole(c.type.id) ? double(c.whole) : c.real;
 }
 
+// `order` is negative, 0 or positive, as the first operand is less than the second, equal or greater.
 bool compare(Op op, int order) {
   switch (op) {
     case Op::equal: return order == 0;
@@ -41,46 +43,47 @@ int order(const T& a, const T& b) {
   return a < b ? -1 : a > b;
 }
 
-// Both have been converted to the type.
+// How two numbers stand to each other that have been converted to the type.
 int order_as(uint16_t type, const Constant& a, const Constant& b) {
   if (type == type_decimal) return dec_compare(a.decimal, b.decimal);
   return is_whole(type) ? order(a.whole, b.whole) : order(a.real, b.real);
 }
 
 // False when the number is too large for the type.
-bool convert_number(Constant& c, const Type& to) {
+bool convert_number(Constant& number, const Type& to) {
   if (is_whole(to.id)) {
-    if (c.type.id == type_decimal) c.whole = dec_to_longlong(c.decimal);
-    else if (!is_whole(c.type.id)) c.whole = ot_get_longlong_value(node_double(c.real));
-    c.whole = cut(c.whole, to.id);
+    if (number.type.id == type_decimal) number.whole = dec_to_longlong(number.decimal);
+    else if (!is_whole(number.type.id)) number.whole = ot_get_longlong_value(node_double(number.real));
+    number.whole = cut(number.whole, to.id);
     return true;
   }
   if (to.id == type_decimal) {
-    if (is_whole(c.type.id)) c.decimal = dec_from_longlong(c.whole);
-    else if (c.type.id != type_decimal && !dec_from_double(c.decimal, c.real)) return false;
+    if (is_whole(number.type.id)) number.decimal = dec_from_longlong(number.whole);
+    else if (number.type.id != type_decimal && !dec_from_double(number.decimal, number.real)) return false;
     const bool any_places = to.places == 31;
-    return any_places || dec_round(c.decimal, c.decimal, to.places);
+    return any_places || dec_round(number.decimal, number.decimal, to.places);
   }
-  c.real = as_double(c);
-  if (to.id == type_real) c.real = float(c.real);
-  return std::isfinite(c.real);
+  number.real = as_double(number);
+  if (to.id == type_real) number.real = float(number.real);
+  return std::isfinite(number.real);
 }
 
 }  // namespace
 
-bool Checker::convert(Constant& c, const Type& to) {
-  if (c.type.is_array || to.is_array) return false;
-  if (c.type.is_numeric() && to.is_numeric()) {
-    if (!convert_number(c, to)) return false;
-  } else if (c.type.id == type_string && to.id == type_character) {
-    c.whole = c.text.empty() ? 0 : c.text[0];
-  } else if (c.type.id == type_character && to.id == type_string) {
-    const char16_t character = char16_t(c.whole);
-    c.text = arena_.text({&character, character ? 1u : 0u});
-  } else if (!c.type.same_class(to)) {
+// False when a constant can't be one of that type; it may have changed then.
+bool Checker::convert(Constant& constant, const Type& to) {
+  if (constant.type.is_array || to.is_array) return false;
+  if (constant.type.is_numeric() && to.is_numeric()) {
+    if (!convert_number(constant, to)) return false;
+  } else if (constant.type.id == type_string && to.id == type_character) {
+    constant.whole = constant.text.empty() ? 0 : constant.text[0];
+  } else if (constant.type.id == type_character && to.id == type_string) {
+    const char16_t character = char16_t(constant.whole);
+    constant.text = arena_.text({&character, character ? 1u : 0u});
+  } else if (!constant.type.same_class(to)) {
     return false;
   }
-  c.type = to;
+  constant.type = to;
   return true;
 }
 
@@ -93,6 +96,7 @@ void Checker::fold(Expr*& e) {
   if (compute(*e, result)) e = literal(e->place, result);
 }
 
+// False when the machine has to compute the operation.
 bool Checker::compute(const Expr& e, Constant& result) {
   const Constant& a = *e.left->constant;
   if (e.kind == Expr::invert) {
@@ -118,6 +122,7 @@ bool Checker::compute(const Expr& e, Constant& result) {
   return fold_texts(e.op, a, b, result);
 }
 
+// Both are converted to the type in which the machine would compute.
 bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, Constant& result) {
   Constant a = left;
   Constant b = right;

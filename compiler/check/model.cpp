@@ -15,6 +15,7 @@ namespace {
 
 constexpr uint16_t none = 0xFFFF;
 
+// Adds the bytes of a value to a key, by which an answer is kept.
 template <class T>
 void put(std::string& key, const T& value) {
   key.append(reinterpret_cast<const char*>(&value), sizeof value);
@@ -71,6 +72,7 @@ void GroupModel::set_self(const ClassPlace& type) {
   has_object_ = type && ob_get_ancestor_system_class(s_, type).name() != u"function_object";
 }
 
+// `object`type` names a type within another object.
 std::optional<Type> GroupModel::find_class(Name name) {
   auto [known, added] = classes_.try_emplace(name);
   if (!added) return known->second;
@@ -104,51 +106,54 @@ bool GroupModel::descends(const Type& type, const Type& from) {
 
 // ---- Values that are known when scripts are compiled
 
+// A value as a group stores it.
 const Constant* GroupModel::constant(const OB_GROUP_DATA& group, const OBDATA& stored, const Type& type) {
   OBDATA value = stored;
   if (stored.style() == style_constant) value = ot_resolve_const(s_, group.constants, stored);
-  Constant c;
-  c.type = type;
-  if (value.is_null()) return arena_.make<Constant>(c);
+  Constant result;
+  result.type = type;
+  if (value.is_null()) return arena_.make<Constant>(result);
   switch (type.is_class() ? uint16_t(type_integer) : type.id) {
-    case type_double: c.real = value.d; break;
-    case type_real: c.real = value.real(); break;
+    case type_double: result.real = value.d; break;
+    case type_real: result.real = value.real(); break;
     case type_decimal:
-      if (value.dec) c.decimal = *value.dec;
+      if (value.dec) result.decimal = *value.dec;
       break;
     case type_string:
-      if (value.text) c.text = arena_.text(value.text);
+      if (value.text) result.text = arena_.text(value.text);
       break;
     case type_date:
     case type_time:
     case type_datetime:
-      if (value.date) c.date = *value.date;
+      if (value.date) result.date = *value.date;
       break;
-    default: c.whole = ot_get_longlong_value(type.is_numeric() ? value : node_integer(int16_t(value.u)));
+    default: result.whole = ot_get_longlong_value(type.is_numeric() ? value : node_integer(int16_t(value.u)));
   }
-  return arena_.make<Constant>(c);
+  return arena_.make<Constant>(result);
 }
 
+// Without `of`, the value of any enumeration that the group knows.
 const Constant* GroupModel::find_value(Name name, const Type* of) {
-  Constant c;
+  Constant result;
   if (!of) {
     const auto found = ob_enum_reference(s_, group_, name->text);
     if (!found) return nullptr;
-    c.type = type_of(ob_find_class(s_, class_handle(found->group, found->type)));
-    c.whole = found->value;
-    return arena_.make<Constant>(c);
+    result.type = type_of(ob_find_class(s_, class_handle(found->group, found->type)));
+    result.whole = found->value;
+    return arena_.make<Constant>(result);
   }
   for (const EnumValueInfo& value : ob_get_enum_info(s_, class_handle(of->group, of->id))) {
     if (value.name != name->text) continue;
-    c.type = *of;
-    c.whole = value.value;
-    return arena_.make<Constant>(c);
+    result.type = *of;
+    result.whole = value.value;
+    return arena_.make<Constant>(result);
   }
   return nullptr;
 }
 
 // ---- Variables and fields
 
+// The text with which a cursor or procedure is declared; its variable's value leads to the record of the statement.
 std::u16string_view GroupModel::cursor_source(const OB_GROUP_DATA& group, const OBDATA& value) {
   SqlRecord record;
   const uint8_t* at = group.constants.at(uint32_t(value.u), sizeof record);
@@ -158,39 +163,42 @@ std::u16string_view GroupModel::cursor_source(const OB_GROUP_DATA& group, const 
   return arena_.text(group.constants.text(record.declaration));
 }
 
-const Field* GroupModel::find_field(const Type& t, Name name) {
+// The answer depends on the class whose script asks, so that is part of the key.
+const Field* GroupModel::find_field(const Type& object, Name name) {
   std::string key;
   put(key, self_.entry);
-  put(key, t.group);
-  put(key, t.id);
+  put(key, object.group);
+  put(key, object.id);
   put(key, name);
   auto [known, added] = fields_.try_emplace(std::move(key), nullptr);
   if (!added) return known->second;
-  const ClassPlace type = place(t);
+  const ClassPlace type = place(object);
+
+  // One that this script may not use is found, too, so that the error can say so.
   FieldPlace found = ob_type_field_ref(s_, type, name->text, self_);
   const bool hidden = found.status == FieldPlace::not_accessible;
   if (hidden) found = ob_type_field_ref(s_, type, name->text);
   if (!found) return nullptr;
   const OB_GROUP_DATA& group = *found.owner.group;
   const SymbolTable& table = found.owner.entry->fields;
-  Field f;
-  f.asked_class = local_id(t);
-  f.shape = ob_shape_of(group, table, *found.entry);
-  f.name = name;
-  f.slot = found.slot;
-  f.type = variable_type(group, table, *found.entry);
-  if (f.type.is_class() && handle_class(found.type) >= first_class_type) {
+  Field field;
+  field.asked_class = local_id(object);
+  field.shape = ob_shape_of(group, table, *found.entry);
+  field.name = name;
+  field.slot = found.slot;
+  field.type = variable_type(group, table, *found.entry);
+  if (field.type.is_class() && handle_class(found.type) >= first_class_type) {
     const Type own = type_of(ob_find_class(s_, found.type));  // the class's own version of an inner object
-    f.type.id = own.id;
-    f.type.group = own.group;
+    field.type.id = own.id;
+    field.type.group = own.group;
   }
-  f.readable = !hidden && ob_is_class_member_accessable(found.read_access(), found.relation, found.inherited);
-  f.writable = !hidden && ob_is_class_member_accessable(found.write_access(), found.relation, found.inherited);
-  if (found.entry->a & field_constant) f.constant = constant(group, found.entry->node, f.type);
-  if (found.entry->a & field_indirect) name_functions(f, found);
-  if (f.type.id == type_cursor || f.type.id == type_dbproc) f.sql = cursor_source(group, found.entry->node);
-  f.notifies = f.slot != 0xFFFF && ob_field_requires_update_notification(s_, type, f.slot);
-  known->second = arena_.make<Field>(f);
+  field.readable = !hidden && ob_is_class_member_accessable(found.read_access(), found.relation, found.inherited);
+  field.writable = !hidden && ob_is_class_member_accessable(found.write_access(), found.relation, found.inherited);
+  if (found.entry->a & field_constant) field.constant = constant(group, found.entry->node, field.type);
+  if (found.entry->a & field_indirect) name_functions(field, found);
+  if (field.type.id == type_cursor || field.type.id == type_dbproc) field.sql = cursor_source(group, found.entry->node);
+  field.notifies = field.slot != 0xFFFF && ob_field_requires_update_notification(s_, type, field.slot);
+  known->second = arena_.make<Field>(field);
   return known->second;
 }
 
@@ -205,9 +213,10 @@ void GroupModel::name_functions(Field& f, const FieldPlace& place) {
 
 std::vector<Type> GroupModel::structure_fields(const Type& t) {
   std::vector<Type> types;
-  for (const FieldInfo& field : ob_get_type_field_info(s_, place(t), true))
-    if (!field.owner.is_system())
-      types.push_back(variable_type(*field.owner.group, field.owner.entry->fields, *field.entry));
+  for (const FieldInfo& field : ob_get_type_field_info(s_, place(t), true)) {
+    if (field.owner.is_system()) continue;
+    types.push_back(variable_type(*field.owner.group, field.owner.entry->fields, *field.entry));
+  }
   return types;
 }
 
@@ -218,17 +227,19 @@ std::optional<SharedVariable> GroupModel::own_variable(Name name, bool object) {
   const LookupEntry& entry = group_.shared.entries[index];
   const bool is_object = !(entry.node.flags & flag_variable);
   if (is_object != object) return std::nullopt;
-  SharedVariable v;
-  v.index = index;
-  v.own = true;
-  v.type = variable_type(group_, group_.shared, entry);
-  if (entry.a & field_constant) v.constant = constant(group_, entry.node, v.type);
-  if (v.type.id == type_cursor || v.type.id == type_dbproc) v.sql = cursor_source(group_, entry.node);
-  return v;
+  SharedVariable variable;
+  variable.index = index;
+  variable.own = true;
+  variable.type = variable_type(group_, group_.shared, entry);
+  if (entry.a & field_constant) variable.constant = constant(group_, entry.node, variable.type);
+  if (variable.type.id == type_cursor || variable.type.id == type_dbproc)
+    variable.sql = cursor_source(group_, entry.node);
+  return variable;
 }
 
 std::optional<SharedVariable> GroupModel::find_shared(Name name) { return own_variable(name, false); }
 
+// A global variable of another group gets a symbol in this one, by which code refers to it.
 std::optional<SharedVariable> GroupModel::find_global(Name name, bool object) {
   auto [known, added] = globals_[object].try_emplace(name);
   if (!added) return known->second;
@@ -240,40 +251,42 @@ std::optional<SharedVariable> GroupModel::find_global(Name name, bool object) {
   const LookupEntry& entry = group->shared.entries[found.index];
   const bool is_object = !(entry.node.flags & flag_variable);
   if (is_object != object) return std::nullopt;
-  SharedVariable v;
-  v.type = variable_type(*group, group->shared, entry);
-  v.index = ob_add_glbsym_var(group_, name->text, false, v.type.is_class() ? local_id(v.type) : v.type.id, none);
-  if (v.index == none || !v.type.known()) return std::nullopt;
-  if (entry.a & field_constant) v.constant = constant(*group, entry.node, v.type);
-  known->second = v;
+  SharedVariable variable;
+  variable.type = variable_type(*group, group->shared, entry);
+  variable.index = ob_add_glbsym_var(group_, name->text, false,
+                                     variable.type.is_class() ? local_id(variable.type) : variable.type.id, none);
+  if (variable.index == none || !variable.type.known()) return std::nullopt;
+  if (entry.a & field_constant) variable.constant = constant(*group, entry.node, variable.type);
+  known->second = variable;
   return known->second;
 }
 
 // ---- Functions and events
 
-const Target* GroupModel::target(const PrototypePlace& p) {
-  auto [known, added] = targets_.try_emplace(p.prototype, nullptr);
+const Target* GroupModel::target(const PrototypePlace& place) {
+  auto [known, added] = targets_.try_emplace(place.prototype, nullptr);
   if (!added) return known->second;
-  const OB_GROUP_DATA& group = *p.owner.group;
+  const OB_GROUP_DATA& group = *place.owner.group;
   std::vector<Argument> arguments;
-  for (int i = 0; i < p.prototype->parameter_count(); ++i) {
-    const kx::Parameter stored = get_parameter(group, *p.prototype, i);
-    Argument a;
-    a.mode = compiler::Parameter::Mode(stored.mode());
-    a.type = type_of(group, stored.type);
+  for (int i = 0; i < place.prototype->parameter_count(); ++i) {
+    const kx::Parameter stored = get_parameter(group, *place.prototype, i);
+    Argument argument;
+    argument.mode = compiler::Parameter::Mode(stored.mode());
+    argument.type = type_of(group, stored.type);
     if (stored.is_array())
-      a.type = with_bounds(a.type, get_array_bounds(group.types.names, stored.bounds).value_or(ArrayBounds()));
-    a.name = stored.name == no_offset ? nullptr : names_.find(group.types.names.text(stored.name));
-    arguments.push_back(a);
+      argument.type =
+          with_bounds(argument.type, get_array_bounds(group.types.names, stored.bounds).value_or(ArrayBounds()));
+    argument.name = stored.name == no_offset ? nullptr : names_.find(group.types.names.text(stored.name));
+    arguments.push_back(argument);
   }
-  Target t;
-  t.name = names_.find(prototype_name(group, *p.prototype));
-  t.slot = p.slot;
-  t.signature = arena_.text(group.types.arguments.text(p.prototype->signature));
-  t.owner = type_of(p.owner);
-  t.result = type_of(group, p.prototype->return_type);
-  t.arguments = arena_.list(arguments);
-  known->second = arena_.make<Target>(t);
+  Target made;
+  made.name = names_.find(prototype_name(group, *place.prototype));
+  made.slot = place.slot;
+  made.signature = arena_.text(group.types.arguments.text(place.prototype->signature));
+  made.owner = type_of(place.owner);
+  made.result = type_of(group, place.prototype->return_type);
+  made.arguments = arena_.list(arguments);
+  known->second = arena_.make<Target>(made);
   return known->second;
 }
 
@@ -285,12 +298,13 @@ Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::spa
   put(key, type.entry);
   put(key, name);
   put(key, event);
-  for (const GivenArgument& g : given) {
-    put(key, g.type.id);
-    put(key, g.type.group);
-    put(key, g.variable);
-    put(key, g.type.is_array ? g.type.bounds.data() : nullptr);
-    put(key, g.type.is_array);
+  for (const GivenArgument& argument : given) {
+    const Type& own = argument.type;
+    put(key, own.id);
+    put(key, own.group);
+    put(key, argument.variable);
+    put(key, own.is_array ? own.bounds.data() : nullptr);
+    put(key, own.is_array);
   }
   auto [known, added] = calls_.try_emplace(std::move(key));
   if (!added) return known->second;
@@ -344,8 +358,9 @@ Type GroupModel::inner_with(const Type& outer, Name name, bool event) {
     const Type inner = type_of(group_, slot->descriptor.id);
     const std::vector<const Target*> named = routines_named(inner, name, event);
     if (std::ranges::none_of(named, [&](const Target* t) { return t->owner.same_class(inner); })) continue;
-    for (Type around = outer; !around.is_void(); around = enclosing(around))
+    for (Type around = outer; !around.is_void(); around = enclosing(around)) {
       if (enclosing(inner).same_class(around)) return inner;
+    }
   }
   return type_void;
 }
@@ -360,6 +375,7 @@ const Target* GroupModel::outside_function(const PrototypePlace& p, Name name) {
   return arena_.make<Target>(t);
 }
 
+// The application's external functions come before global ones. Both are called through a symbol of the class.
 Found GroupModel::find_function(Name name, std::span<const GivenArgument> given) {
   const ClassPlace application = ob_find_class(s_, ob_get_appl_info(s_));
   auto [function, added] = functions_.try_emplace(name);
@@ -389,10 +405,12 @@ Type GroupModel::system_functions() {
   return type_of(ob_find_class(s_, class_handle(s_->typedef_group_id, ids::type::systemfunctions)));
 }
 
+// A hash of the group's name (FNV-1a), and from there on the declarations are counted.
 uint32_t GroupModel::next_identity() {
   uint32_t hash = 2166136261u;
   for (char16_t c : group_.group_name()) hash = (hash ^ c) * 16777619u;
-  return hash + ++declared_;
+  ++declared_;
+  return hash + declared_;
 }
 
 }  // namespace kx::compiler

@@ -8,6 +8,7 @@
 
 namespace kx::compiler {
 
+// A field as the script being compiled sees it.
 struct Field {
   Name name = nullptr;
   Type type;
@@ -26,6 +27,7 @@ struct Field {
   std::u16string_view sql;  // a cursor's or procedure's declaration
 };
 
+// A parameter of something that can be called.
 struct Argument {
   Type type;
   Parameter::Mode mode = Parameter::by_value;
@@ -67,11 +69,13 @@ struct Found {
   Miss miss = Miss::unknown;
 };
 
+// An argument of a call, as far as the search for a function looks at it.
 struct GivenArgument {
   Type type;
   bool variable = false;  // can be passed by reference
 };
 
+// A shared or global variable.
 struct SharedVariable {
   uint16_t index = 0;  // in the file's own table, else of its global symbol record
   Type type;
@@ -135,20 +139,22 @@ struct Binding {
   const Target* target = nullptr;
 };
 
-// Of an object whose members only it knows.
+// Whether the expression names a member of an object whose members only that object knows.
 inline bool is_outside_member(const Expr& e) { return e.binding && e.binding->kind == Binding::outside_member; }
 
 // The field that an expression names, if functions stand for it.
 inline const Field* property_of(const Expr& e) {
   if (e.kind == Expr::index || !e.binding || e.binding->kind != Binding::member) return nullptr;
   const Field* field = e.binding->field;
-  return field->get || field->set ? field : nullptr;
+  const bool has_functions = field->get || field->set;
+  return has_functions ? field : nullptr;
 }
 
 // The array or structure that holds this item or field in itself; null for what stands alone.
 inline const Expr* container_of(const Expr& e) {
   if (e.kind == Expr::index) return e.left;
-  return e.kind == Expr::member && e.left->type.structure ? e.left : nullptr;
+  const bool part_of_structure = e.kind == Expr::member && e.left->type.structure;
+  return part_of_structure ? e.left : nullptr;
 }
 
 }  // namespace kx::compiler

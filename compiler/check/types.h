@@ -9,6 +9,7 @@ namespace kx::compiler {
 
 constexpr uint16_t type_unknown = 0x3FFF;  // an error about it has been reported
 
+// What a variable is declared as, or what an expression gives.
 struct Type {
   uint16_t id = type_void;  // a type code, or a class in the group that declares it
   uint16_t group = no_group;
@@ -29,8 +30,15 @@ struct Type {
   bool is_object() const { return is_class() && !enumerated && !is_array; }
   bool is_numeric() const;
   bool is_whole() const {
-    return !is_array &&
-           (id == type_integer || id == type_uint || id == type_long || id == type_ulong || id == type_longlong);
+    if (is_array) return false;
+    switch (id) {
+      case type_integer:
+      case type_uint:
+      case type_long:
+      case type_ulong:
+      case type_longlong: return true;
+      default: return false;
+    }
   }
   bool is_text() const { return !is_array && (id == type_string || id == type_character); }
   bool is_character_array() const { return is_array && id == type_character; }
@@ -38,10 +46,21 @@ struct Type {
   bool is_enumerated() const { return enumerated && !is_array; }
   // Held by pointer, so that somebody has to free it.
   bool on_heap() const {
-    return is_array || id == type_string || id == type_blob || id == type_date || id == type_time ||
-           id == type_datetime;
+    if (is_array) return true;
+    switch (id) {
+      case type_string:
+      case type_blob:
+      case type_date:
+      case type_time:
+      case type_datetime: return true;
+      default: return false;
+    }
   }
-  bool same_class(const Type& other) const { return id == other.id && (id < first_class_type || group == other.group); }
+  // Without regard to arrays. Classes of different groups may have the same id.
+  bool same_class(const Type& other) const {
+    if (id != other.id) return false;
+    return id < first_class_type || group == other.group;
+  }
   bool same(const Type& other) const { return same_class(other) && is_array == other.is_array; }
   Type item() const {
     Type t = *this;

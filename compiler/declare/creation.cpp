@@ -6,6 +6,7 @@
 
 namespace kx::compiler {
 
+// Whether the class descends from that built-in one.
 bool GroupCompiler::is_a(const ClassPlace& type, std::u16string_view system_class) {
   if (!type) return false;
   const ClassPlace wanted = ob_find_class(s_, s_->typedef_group, ob_type_reference(*s_->typedef_group, system_class));
@@ -15,8 +16,11 @@ bool GroupCompiler::is_a(const ClassPlace& type, std::u16string_view system_clas
 // Whether an ancestor that isn't built in has such an event of its own.
 bool GroupCompiler::has_made(const ClassPlace& type, std::u16string_view event) {
   const std::u16string name = u"+" + std::u16string(event);
-  for (ClassPlace c = ob_get_parent_class(s_, type); c && !c.is_system(); c = ob_get_parent_class(s_, c))
-    if (ob_looksym_reference(c.entry->modules, name) != none) return true;
+  ClassPlace ancestor = ob_get_parent_class(s_, type);
+  while (ancestor && !ancestor.is_system()) {
+    if (ob_looksym_reference(ancestor.entry->modules, name) != none) return true;
+    ancestor = ob_get_parent_class(s_, ancestor);
+  }
   return false;
 }
 
@@ -47,12 +51,14 @@ std::u16string GroupCompiler::destruction_text(const ClassPlace& type) {
   const std::u16string inherited = u"super.event destroy()\n";
   if (is_a(type, u"application")) {
     std::u16string text;
-    for (const Piece& p : pieces_) {  // while they can use the global objects
-      if (!p.type || !p.place || ob_get_within_class(s_, p.place) != type) continue;
-      text.insert(0, u"destroy this." + p.type->name->text + u"\n");
+    for (const Piece& piece : pieces_) {  // while they can use the global objects
+      if (!piece.type || !piece.place || ob_get_within_class(s_, piece.place) != type) continue;
+      text.insert(0, u"destroy this." + piece.type->name->text + u"\n");
     }
-    for (const std::u16string_view name : globals_of_every_application)
-      if (ob_looksym_reference(group_.shared, name) != none) text += u"destroy " + std::u16string(name) + u"\n";
+    for (const std::u16string_view name : globals_of_every_application) {
+      const bool is_declared = ob_looksym_reference(group_.shared, name) != none;
+      if (is_declared) text += u"destroy " + std::u16string(name) + u"\n";
+    }
     return text + inherited;
   }
   if (has_made(type, u"destroy") || find_prototype(type, u"destroy", true) != none) return {};
@@ -65,13 +71,14 @@ std::u16string GroupCompiler::destruction_text(const ClassPlace& type) {
 // Creates the objects within this one by their names, so that a descendant's own version of an object is taken.
 std::u16string GroupCompiler::inner_objects(const ClassPlace& type) {
   const bool menu = is_a(type, u"menu");
-  const bool listed = menu || is_a(type, u"window") || is_a(type, u"userobject") || is_a(type, u"tab");
+  const bool has_controls = is_a(type, u"window") || is_a(type, u"userobject") || is_a(type, u"tab");
+  const bool listed = menu || has_controls;
   const std::u16string list = menu ? u"item" : u"control";
   std::u16string text;
-  for (const Piece& p : pieces_) {
-    if (!p.type || !p.type->within || !p.place) continue;
-    if (ob_get_within_class(s_, p.place) != type) continue;
-    const std::u16string& name = p.type->name->text;
+  for (const Piece& piece : pieces_) {
+    if (!piece.type || !piece.type->within || !piece.place) continue;
+    if (ob_get_within_class(s_, piece.place) != type) continue;
+    const std::u16string& name = piece.type->name->text;
     if (ob_type_field_ref(s_, ob_get_parent_class(s_, type), name)) continue;  // the ancestor makes it
     text += u"this." + name + u" = create using \"" + name + u"\"\n";
     if (listed) text += u"this." + list + u"[upperbound(this." + list + u") + 1] = this." + name + u"\n";
@@ -83,9 +90,9 @@ std::u16string GroupCompiler::inner_objects(const ClassPlace& type) {
 // too.
 std::u16string GroupCompiler::window_menu(const ClassPlace& type) {
   std::u16string name;
-  for (const Piece& p : pieces_) {
-    if (!p.type || p.place != type) continue;
-    for (const Property& property : p.type->properties) {
+  for (const Piece& piece : pieces_) {
+    if (!piece.type || piece.place != type) continue;
+    for (const Property& property : piece.type->properties) {
       const bool names_menu = property.path.size() == 1 && property.path[0]->text == u"menuname";
       if (names_menu && property.value->constant) name = property.value->constant->text;
     }
@@ -96,26 +103,29 @@ std::u16string GroupCompiler::window_menu(const ClassPlace& type) {
       name, name, name);
 }
 
+// The first values that the type block gives to fields of parts, as assignments.
 std::u16string GroupCompiler::values_of_parts(const ClassPlace& type) {
   std::u16string text;
-  for (const auto& [owner, property] : parts_)
+  for (const auto& [owner, property] : parts_) {
     if (owner == type) text += u"this." + std::u16string(property->source) + u"\n";
+  }
   return text;
 }
 
 // Axes and texts of a graph are objects of their own.
 std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string_view path) {
+  const std::u16string before = path.empty() ? u"this." : std::u16string(path) + u".";
   std::u16string text;
-  for (const FieldInfo& f : ob_get_type_field_info(s_, type, true)) {
-    const ClassPlace part = ob_find_class(s_, f.type);
+  for (const FieldInfo& field : ob_get_type_field_info(s_, type, true)) {
+    const ClassPlace part = ob_find_class(s_, field.type);
     if (!part || !part.is_system()) continue;
     const bool is_axis = part.name() == u"graxis";
     if (!is_axis && part.name() != u"grdispattr") continue;
-    const std::u16string place = (path.empty() ? u"this." : std::u16string(path) + u".") + std::u16string(f.name);
+    const std::u16string place = before + std::u16string(field.name);
     text += place + u" = create " + std::u16string(part.name()) + u"\n";
     if (is_axis) text += graph_parts(part, place);
     // Values are read off a grid, which the other axes don't begin with.
-    if (f.name == u"values")
+    if (field.name == u"values")
       text += place + u".majorgridline = linestyle`continuous\n" + place + u".primaryline = linestyle`noline\n";
   }
   return text;
@@ -124,26 +134,27 @@ std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string
 // An application's global objects, with the classes that `global variables` give them.
 std::u16string GroupCompiler::application_text(const ClassPlace&) {
   // clang-format off
-  static const struct { std::u16string_view name, type; } objects[] = {
+  static const struct { std::u16string_view name, type; } globals[] = {
       {u"message", u"message"}, {u"sqlca", u"transaction"}, {u"sqlda", u"dynamicdescriptionarea"},
       {u"sqlsa", u"dynamicstagingarea"}, {u"error", u"error"}};
   // clang-format on
   std::u16string text = u"this.appname = \"" + name_ + u"\"\n";
-  for (const auto& o : objects) {
-    uint16_t index = ob_looksym_reference(group_.shared, o.name);
+  for (const auto& global : globals) {
+    uint16_t index = ob_looksym_reference(group_.shared, global.name);
     if (index == none) {
-      const uint16_t type = ob_get_local_class(s_, group_, o.type);
+      const uint16_t type = ob_get_local_class(s_, group_, global.type);
       if (type == no_class) continue;
-      index = ob_global_var_declare(s_, group_, {.name = o.name, .type = type});
+      index = ob_global_var_declare(s_, group_, {.name = global.name, .type = type});
       if (index == none) continue;
-      ob_add_glbsym_var(group_, o.name, true, type, index);
+      ob_add_glbsym_var(group_, global.name, true, type, index);
     }
     const ClassPlace type = ob_find_class(s_, &group_, group_.shared.entries[index].node.type);
-    text += std::u16string(o.name) + u" = create " + std::u16string(type.name()) + u"\n";
+    text += std::u16string(global.name) + u" = create " + std::u16string(type.name()) + u"\n";
   }
   return text;
 }
 
+// Declares an event whose script the compiler has made. It is compiled when all others are.
 void GroupCompiler::add_made_event(const ClassPlace& type, std::u16string_view name, std::u16string text) {
   if (text.empty()) return;
   const uint16_t index = ob_new_event(s_, type, {.name = name, .event = true});
@@ -164,8 +175,7 @@ void GroupCompiler::write_made(const ClassPlace& type, std::u16string_view text,
   CodeWriter(model_, names_, arena, errors, routine, group_.constants).body(statements, {});
 }
 
-// The symbols of these events say that they have no text, so that the object's source is
-// put together without them.
+// The symbols of these events say that they have no text, so that the object's source is put together without them.
 void GroupCompiler::write_made_events() {
   constexpr uint16_t without_text = 2 << 1;
   for (const auto& [owner, property] : parts_) {  // each alone first, for errors with their lines
@@ -173,12 +183,14 @@ void GroupCompiler::write_made_events() {
     write_made(owner, u"this." + std::u16string(property->source), property->place.line, trial, errors_);
   }
   if (errors_.count()) return;
-  for (const Made& m : made_) {
+  for (const Made& made : made_) {
     Errors errors;
-    const OB_PROTOTYPE& p = m.place.entry->prototypes[m.prototype];
-    m.place.entry->modules.entries[p.module].node.flags |= without_text;
-    write_made(m.place, m.text, 1, *ob_fetch_routine(*m.place.entry, p.routine), errors);
-    for (const Errors::Item& e : errors.items) errors_.add(1, u"'%s' can't make its parts: %s", m.place.name(), e.text);
+    OB_CLASS_ENTRY& type = *made.place.entry;
+    const OB_PROTOTYPE& prototype = type.prototypes[made.prototype];
+    type.modules.entries[prototype.module].node.flags |= without_text;
+    write_made(made.place, made.text, 1, *ob_fetch_routine(type, prototype.routine), errors);
+    for (const Errors::Item& error : errors.items)
+      errors_.add(1, u"'%s' can't make its parts: %s", made.place.name(), error.text);
   }
 }
 

@@ -11,6 +11,7 @@
 
 namespace kx::compiler {
 
+// Compiles one file: declares what is in it, and then writes the code of its scripts.
 class GroupCompiler {
  public:
   // `name` is the object's name, which its file and library entry have, too.
@@ -26,6 +27,7 @@ class GroupCompiler {
  private:
   static constexpr uint16_t none = 0xFFFF;
 
+  // A block of the source text, and what has become of it.
   struct Piece {
     const SourceBlock* block;
     TypeDeclaration* type = nullptr;

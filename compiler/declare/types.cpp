@@ -20,26 +20,26 @@ Parser GroupCompiler::parser(const SourceBlock& b, Arena& arena) {
 
 // Reads all blocks, and declares the types and global functions among them.
 void GroupCompiler::declare_types() {
-  for (const SourceBlock& b : blocks_) {
-    Piece piece{&b};
-    if (b.kind == SourceKind::type || b.kind == SourceKind::continuation) {
-      piece.type = parser(b, arena_).type_declaration();
+  for (const SourceBlock& block : blocks_) {
+    Piece piece{&block};
+    if (block.kind == SourceKind::type || block.kind == SourceKind::continuation) {
+      piece.type = parser(block, arena_).type_declaration();
       if (piece.type) declare_type(piece);
       if (piece.type && !piece.place) errors_.lose(piece.type->name->text);
-    } else if (b.kind == SourceKind::script) {
-      piece.script = parser(b, arena_).script(false);
-      if (piece.script && piece.script->header.global && b.owner.empty()) declare_function_class(piece);
+    } else if (block.kind == SourceKind::script) {
+      piece.script = parser(block, arena_).script(false);
+      if (piece.script && piece.script->header.global && block.owner.empty()) declare_function_class(piece);
     }
     pieces_.push_back(piece);
   }
 }
 
 // The type that a block stands below. False for blocks that belong to the file.
-bool GroupCompiler::find_owner(Piece& p) {
-  const SourceKind kind = p.block->kind;
+bool GroupCompiler::find_owner(Piece& piece) {
+  const SourceKind kind = piece.block->kind;
   const bool prototypes = kind == SourceKind::external_prototypes || kind == SourceKind::forward_prototypes;
-  if (!p.script && !prototypes && kind != SourceKind::instance_variables) return false;
-  if (!p.place) p.place = ob_find_class(s_, &group_, ob_type_reference(group_, p.block->owner));
+  if (!piece.script && !prototypes && kind != SourceKind::instance_variables) return false;
+  if (!piece.place) piece.place = ob_find_class(s_, &group_, ob_type_reference(group_, piece.block->owner));
   return true;
 }
 
@@ -53,32 +53,38 @@ bool GroupCompiler::declare() {
     errors_.lose(name_);
     return false;
   }
-  for (Piece& p : pieces_) {
-    if (p.type && p.place.is_object()) {
-      declare_members(p);
-    } else if (p.block->kind == SourceKind::variables) {
-      declare_variables(*p.block);
-    } else if (find_owner(p) && !p.place) {
-      errors_.add(p.block->first_line, u"this belongs to no type: 'global type %s ...' comes first", name_);
-      errors_.about(p.block->owner);
+  for (Piece& piece : pieces_) {
+    if (piece.type && piece.place.is_object()) {
+      declare_members(piece);
+    } else if (piece.block->kind == SourceKind::variables) {
+      declare_variables(*piece.block);
+    } else if (find_owner(piece) && !piece.place) {
+      errors_.add(piece.block->first_line, u"this belongs to no type: 'global type %s ...' comes first", name_);
+      errors_.about(piece.block->owner);
     }
   }
-  for (Piece& p : pieces_) {
-    if (!p.place) continue;
-    if (p.script) declare_script(p);
-    if (p.block->kind == SourceKind::instance_variables)
-      for (Variable& v : parser(*p.block, arena_).variables()) declare_field(p.place, v);
-    if (p.block->kind == SourceKind::external_prototypes)
-      for (const Prototype& e : parser(*p.block, arena_).prototypes(true)) declare_external(p.place, e);
+  for (Piece& piece : pieces_) {
+    if (!piece.place) continue;
+    if (piece.script) declare_script(piece);
+    if (piece.block->kind == SourceKind::instance_variables) {
+      for (Variable& field : parser(*piece.block, arena_).variables()) declare_field(piece.place, field);
+    }
+    if (piece.block->kind == SourceKind::external_prototypes) {
+      for (const Prototype& function : parser(*piece.block, arena_).prototypes(true))
+        declare_external(piece.place, function);
+    }
   }
-  for (Piece& p : pieces_) {
-    if (!p.place || p.block->kind != SourceKind::forward_prototypes) continue;
-    for (const Prototype& f : parser(*p.block, arena_).prototypes(false)) declare_forward(p.place, f);
+  for (Piece& piece : pieces_) {
+    if (!piece.place || piece.block->kind != SourceKind::forward_prototypes) continue;
+    for (const Prototype& function : parser(*piece.block, arena_).prototypes(false))
+      declare_forward(piece.place, function);
   }
-  for (Piece& p : pieces_)
-    if (p.type && p.place.is_object()) declare_creation(p.place);
-  for (size_t i = 0; i < group_.types.classes.size(); ++i)  // images can declare more
+  for (Piece& piece : pieces_) {
+    if (piece.type && piece.place.is_object()) declare_creation(piece.place);
+  }
+  for (size_t i = 0; i < group_.types.classes.size(); ++i) {  // images can declare more
     complete({&group_, group_.types.classes[i].get()});
+  }
   stamp();
   model_.forget();
   return true;
@@ -89,10 +95,10 @@ bool GroupCompiler::check_room() {
     if (table.entries.size() <= most_names) return false;
     uint32_t line = 1;
     std::u16string name = name_;
-    for (const Piece& p : pieces_) {
-      if (!p.type || !type || p.place.entry != type) continue;
-      line = p.type->place.line;
-      name = p.type->name->text;
+    for (const Piece& piece : pieces_) {
+      if (!piece.type || !type || piece.place.entry != type) continue;
+      line = piece.type->place.line;
+      name = piece.type->name->text;
       break;
     }
     errors_.items.clear();
@@ -111,38 +117,41 @@ bool GroupCompiler::check_room() {
 
 // ---- Types
 
-void GroupCompiler::declare_type(Piece& p) {
-  TypeDeclaration& t = *p.type;
-  const uint32_t line = t.place.line;
-  if (t.global && t.name->text != name_) {
-    errors_.add(line, u"a file's global type has the file's name: '%s', not '%s'", name_, t.name->text);
+// A class, structure or enumeration. The piece has no place when it couldn't be declared.
+void GroupCompiler::declare_type(Piece& piece) {
+  TypeDeclaration& declared = *piece.type;
+  const uint32_t line = declared.place.line;
+  if (declared.global && declared.name->text != name_) {
+    errors_.add(line, u"a file's global type has the file's name: '%s', not '%s'", name_, declared.name->text);
     return;
   }
-  if (std::ranges::any_of(pieces_, [&](const Piece& other) { return other.type && other.type->name == t.name; }))
-    return errors_.add(line, u"this file has a type '%s' already", t.name->text);
-  if (t.enumerated) return declare_enumeration(p);
+  const auto has_name = [&](const Piece& other) { return other.type && other.type->name == declared.name; };
+  if (std::ranges::any_of(pieces_, has_name))
+    return errors_.add(line, u"this file has a type '%s' already", declared.name->text);
+  if (declared.enumerated) return declare_enumeration(piece);
   uint16_t enclosing = no_class;
-  if (t.within) {
-    enclosing = ob_type_reference(group_, t.within->text);
+  if (declared.within) {
+    enclosing = ob_type_reference(group_, declared.within->text);
     if (enclosing == no_class) {
-      errors_.add(line, u"there is no '%s' above, which should be around '%s'", t.within->text, t.name->text);
-      return errors_.about(t.within->text);
+      errors_.add(line, u"there is no '%s' above, which should be around '%s'", declared.within->text,
+                  declared.name->text);
+      return errors_.about(declared.within->text);
     }
   }
-  const auto ancestor = model_.find_class(t.ancestor.name);
+  const auto ancestor = model_.find_class(declared.ancestor.name);
   if (!ancestor || !ancestor->is_class() || ancestor->enumerated) {
-    errors_.add(t.ancestor.place.line, u"there is no class '%s', from which '%s' should descend", t.ancestor.name->text,
-                t.name->text);
-    return errors_.about(t.ancestor.name->text.substr(0, t.ancestor.name->text.find(u'`')));
+    errors_.add(declared.ancestor.place.line, u"there is no class '%s', from which '%s' should descend",
+                declared.ancestor.name->text, declared.name->text);
+    return errors_.about(declared.ancestor.name->text.substr(0, declared.ancestor.name->text.find(u'`')));
   }
   const uint16_t above = ob_get_local_class(s_, group_, model_.place(*ancestor), 0);
-  const uint16_t id = ob_class_declare(s_, group_, t.name->text, above, enclosing, t.autoinstantiate);
-  p.place = ob_find_class(s_, &group_, id);
-  if (!p.place) {
-    errors_.add(line, u"'%s' can't be declared: something else has this name", t.name->text);
+  const uint16_t id = ob_class_declare(s_, group_, declared.name->text, above, enclosing, declared.autoinstantiate);
+  piece.place = ob_find_class(s_, &group_, id);
+  if (!piece.place) {
+    errors_.add(line, u"'%s' can't be declared: something else has this name", declared.name->text);
     return;
   }
-  if (t.global) declare_global(p.place, !p.place.entry->descriptor.autoinstantiate());
+  if (declared.global) declare_global(piece.place, !piece.place.entry->descriptor.autoinstantiate());
   model_.forget();
 }
 
@@ -160,26 +169,28 @@ std::optional<int16_t> GroupCompiler::enumerated_number(const compiler::EnumItem
   return std::nullopt;
 }
 
-void GroupCompiler::declare_enumeration(Piece& p) {
-  TypeDeclaration& t = *p.type;
-  const uint16_t id = ob_type_declare(s_, group_, t.name->text, OB_TYPE_DESCRIPT::an_enum);
+// Items without a number get that of their place in the list, from 0.
+void GroupCompiler::declare_enumeration(Piece& piece) {
+  TypeDeclaration& declared = *piece.type;
+  const uint16_t id = ob_type_declare(s_, group_, declared.name->text, OB_TYPE_DESCRIPT::an_enum);
   std::vector<kx::EnumItem> items;
-  for (const compiler::EnumItem& item : t.items) {
+  for (const compiler::EnumItem& item : declared.items) {
     if (std::ranges::count(items, item.name->text, &kx::EnumItem::name)) {
-      errors_.add(item.place.line, u"'%s' has a value '%s' already", t.name->text, item.name->text);
+      errors_.add(item.place.line, u"'%s' has a value '%s' already", declared.name->text, item.name->text);
       continue;
     }
     const std::optional<int16_t> value = enumerated_number(item);
     items.push_back({item.name->text, value});
   }
-  p.place = ob_find_class(s_, &group_, id);
-  if (!p.place || !ob_enum_decl_process(group_, id, items)) {
-    errors_.add(t.place.line, u"one of the values of '%s' belongs to another type of this file already", t.name->text);
-    p.place = {};
-    for (const compiler::EnumItem& item : t.items) errors_.lose(item.name->text);
+  piece.place = ob_find_class(s_, &group_, id);
+  if (!piece.place || !ob_enum_decl_process(group_, id, items)) {
+    errors_.add(declared.place.line, u"one of the values of '%s' belongs to another type of this file already",
+                declared.name->text);
+    piece.place = {};
+    for (const compiler::EnumItem& item : declared.items) errors_.lose(item.name->text);
     return;
   }
-  if (t.global) declare_global(p.place, false);
+  if (declared.global) declare_global(piece.place, false);
   model_.forget();
 }
 
@@ -194,17 +205,19 @@ void GroupCompiler::declare_global(const ClassPlace& type, bool object) {
 }
 
 // global function TYPE NAME (...): a class of its own with this one function
-void GroupCompiler::declare_function_class(Piece& p) {
-  const Prototype& h = p.script->header;
-  if (h.name->text != name_) {
-    errors_.add(h.place.line, u"a file's global function has the file's name: '%s', not '%s'", name_, h.name->text);
+void GroupCompiler::declare_function_class(Piece& piece) {
+  const Prototype& header = piece.script->header;
+  if (header.name->text != name_) {
+    errors_.add(header.place.line, u"a file's global function has the file's name: '%s', not '%s'", name_,
+                header.name->text);
     return;
   }
   const uint16_t id = ob_class_declare(s_, group_, name_, ob_get_local_class(s_, group_, u"function_object", 0));
-  p.place = ob_find_class(s_, &group_, id);
-  if (p.place) declare_global(p.place, false);
+  piece.place = ob_find_class(s_, &group_, id);
+  if (piece.place) declare_global(piece.place, false);
 }
 
+// Gives a class its table of functions and the first values of its objects.
 void GroupCompiler::complete(const ClassPlace& type) {
   if (!type.is_object()) return;
   if (ob_type_process_protos(s_, type) && ob_build_instance_image(s_, group_, type.id())) return;
@@ -219,86 +232,96 @@ void GroupCompiler::stamp() {
   const uint32_t now = uint32_t(time(nullptr));
   if (!group_.edit_time) group_.edit_time = now;
   group_.compile_time = now;
-  group_.flags = uint16_t((group_.flags & ~0x14) | 0x08);  // complete
+  constexpr uint16_t kind_bits = 7 << 2;  // see OB_GROUP_DATA::kind()
+  constexpr uint16_t complete = 2 << 2;   // 1 stands for a group that is built in part
+  group_.flags = uint16_t((group_.flags & ~kind_bits) | complete);
   const ClassPlace own = ob_find_class(s_, &group_, ob_type_reference(group_, name_));
   group_.object_type = ob_get_ancestor_system_class(s_, own).id();
   group_.modified = true;
   if (group_.group_name() != name_) group_.name = add_text(group_.constants, name_);
-  for (const Piece& p : pieces_) {
-    if (!p.place || p.prototype == none) continue;
-    OB_PROTOTYPE& prototype = p.place.entry->prototypes[p.prototype];
-    // The functions of the event scripts that the compiler made are told apart by their symbols.
-    if (p.script && p.script->header.global && p.place == own)
-      ob_add_glbsym_func(group_, name_, true, own.id(), prototype.module);
+  for (const Piece& piece : pieces_) {
+    if (!piece.place || piece.prototype == none) continue;
+    const OB_PROTOTYPE& prototype = piece.place.entry->prototypes[piece.prototype];
+    const bool is_global_function = piece.script && piece.script->header.global && piece.place == own;
+    if (is_global_function) ob_add_glbsym_func(group_, name_, true, own.id(), prototype.module);
   }
   if (group_.object_type != kind_application) return;
-  for (const OB_PROTOTYPE& p : own.entry->prototypes) {  // every object may call its external functions
-    if (p.is_event() || p.kind() == OB_PROTOTYPE::script) continue;
-    ob_add_glbsym_func(group_, prototype_name(group_, p), true, own.id(), p.module);
+  for (const OB_PROTOTYPE& prototype : own.entry->prototypes) {  // every object may call its external functions
+    if (prototype.is_event() || prototype.kind() == OB_PROTOTYPE::script) continue;
+    ob_add_glbsym_func(group_, prototype_name(group_, prototype), true, own.id(), prototype.module);
   }
 }
 
 // ---- Scripts
 
-// Whether making the one makes the other, as a field of it or of its fields.
+// Whether making an object of `outer` makes one of `wanted`, as a field or as a field of its fields.
 bool GroupCompiler::contains(const Type& outer, const Type& wanted, std::vector<Type>& seen) {
-  if (std::ranges::any_of(seen, [&](const Type& t) { return t.same_class(outer); })) return false;
+  for (const Type& type : seen) {
+    if (type.same_class(outer)) return false;
+  }
   seen.push_back(outer);
-  return std::ranges::any_of(model_.structure_fields(outer), [&](const Type& field) {
-    const bool made = field.structure && (!field.is_array || !field.bounds.empty());
-    return made && (field.same_class(wanted) || contains(field, wanted, seen));
-  });
+  for (const Type& field : model_.structure_fields(outer)) {
+    const bool begins_empty = field.is_array && field.bounds.empty();
+    if (!field.structure || begins_empty) continue;
+    if (field.same_class(wanted) || contains(field, wanted, seen)) return true;
+  }
+  return false;
 }
 
+// Writes the code of all scripts, once everything that they may use has been declared.
 void GroupCompiler::scripts() {
-  for (Piece& p : pieces_) {
-    const Type type = model_.type_of(p.place);
+  for (Piece& piece : pieces_) {
+    const Type type = model_.type_of(piece.place);
     std::vector<Type> seen;
-    if (p.type && type.structure && contains(type, type, seen))
-      errors_.add(p.type->place.line, u"'%s' holds itself, so it would have no end; an array [] of it can be a field",
-                  p.type->name->text);
-    if (p.block->kind == SourceKind::script) write_script(p);
+    if (piece.type && type.structure && contains(type, type, seen))
+      errors_.add(piece.type->place.line,
+                  u"'%s' holds itself, so it would have no end; an array [] of it can be a field",
+                  piece.type->name->text);
+    if (piece.block->kind == SourceKind::script) write_script(piece);
   }
   write_made_events();
 }
 
 // Compares a script's header with the declaration of the event, or with the function that it would replace.
-void GroupCompiler::check_header(const Prototype& h, const Target& target) {
-  if (h.event) {
-    const auto same = [&](const Parameter& p, const Argument& a) {
-      const bool both_or_none = (p.mode == Parameter::by_reference) == (a.mode == Parameter::by_reference);
-      const Type type = check_.declared(p.type, p.bounds);
-      return both_or_none && (!type.known() || type.same(a.type));
+void GroupCompiler::check_header(const Prototype& header, const Target& target) {
+  if (header.event) {
+    const auto same = [&](const Parameter& written, const Argument& declared) {
+      const Type type = check_.declared(written.type, written.bounds);
+      const bool is_reference = written.mode == Parameter::by_reference;
+      const bool was_reference = declared.mode == Parameter::by_reference;
+      if (is_reference != was_reference) return false;
+      return !type.known() || type.same(declared.type);
     };
-    if (h.has_parameters && !std::ranges::equal(h.parameters, target.arguments, same))
-      errors_.add(h.place.line, u"the event '%s' is declared with %s", h.name->text, check_.parameters_text(target));
+    if (header.has_parameters && !std::ranges::equal(header.parameters, target.arguments, same))
+      errors_.add(header.place.line, u"the event '%s' is declared with %s", header.name->text,
+                  check_.parameters_text(target));
     return;
   }
   if (model_.place(model_.ancestor(model_.self())).is_system()) return;
   std::vector<GivenArgument> given;
-  for (const Argument& a : target.arguments) given.push_back({a.type, true});
-  const Found found = model_.find_accessor(model_.self(), h.name, given);
+  for (const Argument& declared : target.arguments) given.push_back({declared.type, true});
+  const Found found = model_.find_accessor(model_.self(), header.name, given);
   if (found.target && found.target->owner.same_class(model_.self())) return;
   if (!found.target && found.miss != Miss::conflict && found.miss != Miss::ambiguous) return;
-  errors_.add(h.place.line, u"'%s' differs from the inherited function in its result or in ref and readonly",
-              h.name->text);
-  errors_.lose(h.name->text);
+  errors_.add(header.place.line, u"'%s' differs from the inherited function in its result or in ref and readonly",
+              header.name->text);
+  errors_.lose(header.name->text);
 }
 
 // A script that couldn't be declared is only read, for what else is wrong with it.
-void GroupCompiler::write_script(Piece& p) {
+void GroupCompiler::write_script(Piece& piece) {
   Arena arena;
-  const Script* s = parser(*p.block, arena).script(true);
-  if (!s || p.prototype == none) return;
-  OB_CLASS_ENTRY& type = *p.place.entry;
-  const OB_PROTOTYPE& prototype = type.prototypes[p.prototype];
+  const Script* script = parser(*piece.block, arena).script(true);
+  if (!script || piece.prototype == none) return;
+  OB_CLASS_ENTRY& type = *piece.place.entry;
+  const OB_PROTOTYPE& prototype = type.prototypes[piece.prototype];
   Routine* routine = ob_fetch_routine(type, prototype.routine);
-  model_.set_self(p.place);
-  const Target& target = *model_.target({p.place, &prototype, p.prototype, prototype.slot});
-  check_header(s->header, target);
-  routine->source = to_utf8(text_of(*p.block));
+  model_.set_self(piece.place);
+  const Target& target = *model_.target({piece.place, &prototype, piece.prototype, prototype.slot});
+  check_header(script->header, target);
+  routine->source = to_utf8(text_of(*piece.block));
   CodeWriter(model_, names_, arena, errors_, *routine, group_.constants)
-      .script(*s, target.arguments, target.result, s->header.place.line - 1);
+      .script(*script, target.arguments, target.result, script->header.place.line - 1);
 }
 
 }  // namespace kx::compiler

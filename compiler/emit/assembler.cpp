@@ -13,10 +13,10 @@ namespace {
 int slots(std::string_view letters, std::span<const uint16_t> words) {
   int count = 0;
   for (size_t i = 0; i < letters.size(); ++i) {
-    const char c = letters[i];
-    if (c == '@' || c == '&') continue;
-    if (c >= '0' && c <= '9') {
-      count += words[size_t(c - '0')];
+    const char letter = letters[i];
+    if (letter == '@' || letter == '&') continue;  // these only look at a slot
+    if (letter >= '0' && letter <= '9') {
+      count += words[size_t(letter - '0')];
       ++i;
     } else {
       ++count;
@@ -27,23 +27,23 @@ int slots(std::string_view letters, std::span<const uint16_t> words) {
 
 }  // namespace
 
-uint16_t node_flags(const Type& t) {
+uint16_t node_flags(const Type& type) {
   uint16_t style = style_heap;
-  uint16_t flags = t.is_array ? flag_array : 0;
-  if (t.enumerated) {
+  uint16_t flags = type.is_array ? flag_array : 0;
+  if (type.enumerated) {
     style = style_word;
     flags |= flag_enumerated;
-  } else if (t.is_class()) {
-    if (t.structure) flags |= flag_autoinstantiate;
-  } else if (t.id == type_any) {
+  } else if (type.is_class()) {
+    if (type.structure) flags |= flag_autoinstantiate;
+  } else if (type.id == type_any) {
     style = style_word;
-  } else if (t.id == type_cursor || t.id == type_dbproc) {
+  } else if (type.id == type_cursor || type.id == type_dbproc) {
     style = style_constant;
   } else {
-    style = (flags_of_type(t.id) & style_mask) >> style_shift;
+    style = (flags_of_type(type.id) & style_mask) >> style_shift;
   }
-  if (t.id == type_decimal) flags |= uint16_t(t.places << places_shift);
-  if (t.id == type_blob && t.size) {  // its node holds the size: PCode::variable()
+  if (type.id == type_decimal) flags |= uint16_t(type.places << places_shift);
+  if (type.id == type_blob && type.size) {  // its node holds the size: PCode::variable()
     style = style_long;
     flags |= 1 << places_shift;
   }
@@ -88,11 +88,13 @@ uint32_t PCode::constant(const void* data, PoolKind kind, size_t size, uint16_t 
   return known->second;
 }
 
+// Arrays have their bounds beside them, and a blob of a fixed length has that for its value.
 uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode) {
   const auto flags = uint16_t(node_flags(type) | mode);
-  if (type.is_array)
-    return ob_array_declare(routine_.locals, name, flags, 0, local_class,
-                            {type.bounds.empty(), 0, {type.bounds.begin(), type.bounds.end()}});
+  if (type.is_array) {
+    const ArrayBounds bounds{type.bounds.empty(), 0, {type.bounds.begin(), type.bounds.end()}};
+    return ob_array_declare(routine_.locals, name, flags, 0, local_class, bounds);
+  }
   const uint16_t index = ob_var_declare(routine_.locals, name, flags, 0, local_class);
   if (index != no_entry && type.id == type_blob && type.size) routine_.locals.entries[index].node.u = type.size;
   return index;

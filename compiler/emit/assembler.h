@@ -17,6 +17,7 @@ constexpr size_t most_names = most_entries - 1;
 // The flag word of a variable, field or item of that type.
 uint16_t node_flags(const Type&);
 
+// The code of one routine. It knows how deep the stack gets, and enters the targets of jumps at the end.
 class PCode {
  public:
   explicit PCode(Routine& routine);

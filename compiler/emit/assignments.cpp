@@ -8,7 +8,7 @@ namespace kx::compiler {
 
 namespace {
 
-// Whether it names a structure where that lies. A variable that held it would have a copy.
+// Whether the expression names a structure where that lies. A variable that held it would have a copy.
 bool is_structure_place(const Expr& e) { return e.type.structure && e.kind != Expr::call && !property_of(e); }
 
 // Whether adding, subtracting or multiplying in the variable's own type gives what the wider type would, once that is
@@ -32,14 +32,15 @@ bool CodeWriter::set_by_call(const Expr& e) {
   return is_outside_member(named) || property_of(e);
 }
 
+// An expression that names a new hidden variable.
 Expr* CodeWriter::local_variable(const Type& type) {
-  Expr* e = arena_.make<Expr>();
-  e->kind = Expr::named;
-  e->type = type;
-  Binding* b = arena_.make<Binding>();
-  b->index = code_.hidden(type, local_id(type));
-  e->binding = b;
-  return e;
+  Binding* binding = arena_.make<Binding>();
+  binding->index = code_.hidden(type, local_id(type));
+  Expr* variable = arena_.make<Expr>();
+  variable->kind = Expr::named;
+  variable->type = type;
+  variable->binding = binding;
+  return variable;
 }
 
 // Computes the value now and answers an expression that reads it. Objects are let go after the statement.
@@ -50,6 +51,7 @@ Expr* CodeWriter::hold_value(Expr& e, const Type& type) {
   return variable;
 }
 
+// Empties the hidden variables that held objects for a statement.
 void CodeWriter::let_go() {
   for (Expr* variable : held_) {
     code_.add(SM_PUSH_LOCAL_VAR_LV, variable->binding->index);
@@ -71,85 +73,91 @@ Expr* CodeWriter::hold_objects(Expr& e) {
   if (e.kind == Expr::index) {
     copy->left = hold_objects(*e.left);
     std::vector<Expr*> items;
-    for (Expr* x : e.items) items.push_back(x->constant ? x : hold_value(*x, type_long));
+    for (Expr* subscript : e.items) {
+      items.push_back(subscript->constant ? subscript : hold_value(*subscript, type_long));
+    }
     copy->items = arena_.list(items);
   }
   return copy;
 }
 
-// Pushes where a value goes.
+// Pushes where a value goes. Unbounded arrays on the way grow for it.
 CodeWriter::Place CodeWriter::push_place(Expr& e) {
   growing_ = true;
-  Place p = push_own_place(e);
+  const Place place = push_own_place(e);
   growing_ = false;
-  return p;
+  return place;
 }
 
+// An item, a field or a variable. Fields are assigned to through packages, which hold the object.
 CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
   if (faulty(e)) {
     code_.add(SM_PUSH_NULL, 0);
     return {Place::direct, e.type};
   }
   if (e.kind == Expr::index) {
-    Expr& a = *e.left;
-    if (a.binding && a.binding->kind == Binding::member && a.binding->field->notifies) {
+    Expr& array = *e.left;
+    const bool of_field = array.binding && array.binding->kind == Binding::member;
+    if (of_field && array.binding->field->notifies) {
       push_field_item(e);
       return {Place::package, e.type};
     }
-    push(a, a.type);
-    subscripts(e, a.type);
+    push(array, array.type);
+    subscripts(e, array.type);
     code_.add(SM_INDEX_LV);
-    const bool of_caller = a.kind == Expr::named && a.binding && a.binding->kind == Binding::reference;
+    const bool of_caller = array.kind == Expr::named && array.binding && array.binding->kind == Binding::reference;
     return {Place::direct, e.type, of_caller};
   }
-  const Binding& b = *e.binding;
-  if (b.kind == Binding::member) {
-    const Field& f = *b.field;
-    receiver(e.kind == Expr::member ? e.left : nullptr, b.depth);
-    push_field_reference(f);
+  const Binding& binding = *e.binding;
+  if (binding.kind == Binding::member) {
+    const Field& field = *binding.field;
+    receiver(e.kind == Expr::member ? e.left : nullptr, binding.depth);
+    push_field_reference(field);
     constexpr uint16_t silent = 1;
     constexpr uint16_t notifying = 2;
-    code_.add(SM_DOT_LV, f.notifies ? notifying : silent);
+    code_.add(SM_DOT_LV, field.notifies ? notifying : silent);
     return {Place::package, e.type};
   }
   static const Opcode ops[] = {SM_PUSH_LOCAL_VAR_LV, SM_PUSH_LOCAL_ARGREF_LV, SM_PUSH_SHARED_VAR_LV,
                                SM_PUSH_LOCAL_GLOBREF_LV};
-  code_.add(ops[b.kind], b.index);
-  return {Place::direct, e.type, b.kind == Binding::reference};
+  code_.add(ops[binding.kind], binding.index);
+  return {Place::direct, e.type, binding.kind == Binding::reference};
 }
 
 // An item of an object's array field as a package, which holds the object and tells it about changes.
 void CodeWriter::push_field_item(Expr& e) {
-  Expr& a = *e.left;
-  const Field& f = *a.binding->field;
-  receiver(a.kind == Expr::member ? a.left : nullptr, a.binding->depth);
-  push_field_reference(f);
-  subscripts(e, a.type);
+  Expr& array = *e.left;
+  receiver(array.kind == Expr::member ? array.left : nullptr, array.binding->depth);
+  push_field_reference(*array.binding->field);
+  subscripts(e, array.type);
   code_.add(SM_DOT_FLD_UPDATE_INDEX_RP);
 }
 
 // Stores the private value on top of the stack, which is of type `from`, into the place below it.
-void CodeWriter::assign_top(const Place& p, const Type& from) {
-  const Type& to = p.type;
+void CodeWriter::assign_top(const Place& place, const Type& from) {
+  const Type& to = place.type;
   if (to.is_array) {
-    code_.add(SM_ASSIGN_ARRAY, p.form);
+    code_.add(SM_ASSIGN_ARRAY, place.form);
   } else if (to.is_any()) {
-    code_.add(SM_ASSIGN_ANY, p.form, type_any);
+    code_.add(SM_ASSIGN_ANY, place.form, type_any);
   } else if (to.enumerated) {
-    code_.add(SM_ASSIGN_ENUM, p.form);
+    code_.add(SM_ASSIGN_ENUM, place.form);
   } else if (to.is_class()) {
-    // Values of other types were converted to it.
+    // Values of other types were converted to the class. An object's own class may have to be looked at.
     const bool fits = !from.is_object() || model_.descends(from, to);
-    code_.add(fits && !p.may_be_narrower ? SM_ASSIGN_OBINST : SM_ASSIGN_ANCESTOR, p.form);
+    const bool is_sure = fits && !place.may_be_narrower;
+    code_.add(is_sure ? SM_ASSIGN_OBINST : SM_ASSIGN_ANCESTOR, place.form);
   } else {
-    code_.add(opcode(Act::assign, to.id), p.form);
+    code_.add(opcode(Act::assign, to.id), place.form);
   }
 }
 
 // s = s + a + b becomes s = s + (a + b), so that `s` can grow where it is.
 Expr* CodeWriter::appended(const Expr& target, Expr& value) {
   if (value.type.id != type_string && value.type.id != type_blob) return &value;
-  const auto joins = [&](const Expr* e) { return e->kind == Expr::binary && !e->constant && e->type.same(value.type); };
+  const auto joins = [&](const Expr* part) {
+    return part->kind == Expr::binary && !part->constant && part->type.same(value.type);
+  };
   if (!joins(&value)) return &value;
   std::vector<Expr*> sums{&value};
   while (joins(sums.back()->left)) sums.push_back(sums.back()->left);
@@ -167,6 +175,7 @@ Expr* CodeWriter::appended(const Expr& target, Expr& value) {
   return whole;
 }
 
+// TARGET = VALUE
 void CodeWriter::assign(Expr& target, Expr& value) {
   if (set_by_call(target)) {
     if (target.binding && target.binding->kind == Binding::member) return set_property(target, value);
@@ -174,26 +183,29 @@ void CodeWriter::assign(Expr& target, Expr& value) {
     code_.add(SM_LVALUE_EXPR);
     return;
   }
-  Expr* v = appended(target, value);
+  Expr* given = appended(target, value);
   Expr* to = &target;
   if (target.kind == Expr::index) {
     // Whatever runs while the value is computed may change the array, so its place is looked up last.
-    if (value.calls_out) v = hold_value(value, target.type);
+    if (value.calls_out) given = hold_value(value, target.type);
     else if (target.calls_out) to = hold_objects(target);
   }
-  const Place p = push_place(*to);
-  const bool objects = p.type.is_object() && v->type.is_object();  // the assignment looks at the class
-  keep(*v, objects ? v->type : p.type);
-  assign_top(p, v->constant || p.type.is_any() ? p.type : v->type);
+  const Place place = push_place(*to);
+  const bool objects = place.type.is_object() && given->type.is_object();  // the assignment looks at the class
+  keep(*given, objects ? given->type : place.type);
+  const bool converted = given->constant || place.type.is_any();
+  assign_top(place, converted ? place.type : given->type);
 }
 
+// Calls the function that sets a property.
 void CodeWriter::set_property(Expr& target, Expr& value) {
-  const Field& f = *target.binding->field;
-  const GivenArgument given[] = {{f.type, false}};
-  const Target* set = f.set ? model_.find_accessor(owner(target), f.set, given).target : nullptr;
+  const Field& field = *target.binding->field;
+  const GivenArgument given[] = {{field.type, false}};
+  const Target* set = nullptr;
+  if (field.set) set = model_.find_accessor(owner(target), field.set, given).target;
   if (!set) {
     errors_.add(target.place.line, u"'%s' has no function that could set it to %s", target.name->text,
-                check_.type_text(f.type));
+                check_.type_text(field.type));
     return;
   }
   receiver(target.kind == Expr::member ? target.left : nullptr, target.binding->depth);
@@ -211,30 +223,34 @@ void CodeWriter::combine(Expr& target, Expr& sum) {
     return assign(*place, sum);
   }
   if (target.kind == Expr::index && value->calls_out) value = hold_value(*value, value->type);
-  const Type& t = target.type;
-  const Type& v = value->type;
-  const Place p = push_place(target);
-  if (sum.op < Op::divide && can_compute_in(t, *value)) {
-    push(*value, t);
+  const Type& type = target.type;
+  const Place place = push_place(target);
+
+  // An instruction of its own, where the variable's type will do.
+  if (sum.op < Op::divide && can_compute_in(type, *value)) {
+    push(*value, type);
     Act act = Act::multiply_assign;
     if (sum.op == Op::add) act = Act::add_assign;
     if (sum.op == Op::subtract) act = Act::subtract_assign;
-    code_.add(opcode(act, t.id), p.form, 0);
+    code_.add(opcode(act, type.id), place.form, 0);
     return;
   }
-  const bool any = sum.type.is_any();
-  const Hold right = push(*value, any ? v : sum.type);
+
+  // Else the place's value is read, combined and stored.
+  const bool any = sum.type.is_any();  // each side stays what it is
+  const Hold right = push(*value, any ? value->type : sum.type);
   code_.add(SM_DUP_STACKED_LVALUE, 0);
-  const Hold left = convert(t, any ? t : sum.type, t.on_heap() ? Hold::variable : Hold::word, top + 1);
+  const Hold held = type.on_heap() ? Hold::variable : Hold::word;
+  const Hold left = convert(type, any ? type : sum.type, held, top + 1);
   if (sum.type.id == type_string || sum.type.id == type_blob) join_top(sum.type, left, right);
   else code_.add(opcode(act_of(sum.op), sum.type.id));
-  convert(sum.type, t, Hold::temporary);
-  assign_top(p, sum.type);
+  convert(sum.type, type, Hold::temporary);
+  assign_top(place, sum.type);
 }
 
 void CodeWriter::step(Expr& target, bool down) {
-  const Place p = push_place(target);
-  code_.add(opcode(down ? Act::decrement : Act::increment, target.type.id), p.form, 0);
+  const Place place = push_place(target);
+  code_.add(opcode(down ? Act::decrement : Act::increment, target.type.id), place.form, 0);
 }
 
 // The class whose field a name or member is.

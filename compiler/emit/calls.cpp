@@ -6,61 +6,62 @@ namespace kx::compiler {
 
 static constexpr uint16_t class_of_object = no_class;  // in place of an ancestor whose own function is to run
 
-uint32_t CodeWriter::call_reference(const Target& t, uint16_t version) {
-  const uint32_t signature = t.signature.empty() ? no_offset : code_.text(t.signature);
-  return code_.record(CallBinding{{t.slot, version, code_.text(t.name->text)}, signature, t.asked_class},
-                      pool_call_ref);
+// The record by which a call finds its function, also when the class has changed.
+uint32_t CodeWriter::call_reference(const Target& target, uint16_t version) {
+  const uint32_t signature = target.signature.empty() ? no_offset : code_.text(target.signature);
+  const CallBinding record{{target.slot, version, code_.text(target.name->text)}, signature, target.asked_class};
+  return code_.record(record, pool_call_ref);
 }
 
 CodeWriter::Hold CodeWriter::call(Expr& e) {
-  const Binding& b = *e.binding;
-  if (b.kind == Binding::outside_member) return outside(e, "__invoke_method", nullptr);
-  if (b.kind == Binding::class_function) return call_routine(*b.target, e.items, e.flags, true);
-  receiver(e.left, b.depth);
+  const Binding& binding = *e.binding;
+  if (binding.kind == Binding::outside_member) return outside(e, "__invoke_method", nullptr);
+  if (binding.kind == Binding::class_function) return call_routine(*binding.target, e.items, e.flags, true);
+  receiver(e.left, binding.depth);
   const bool inherited = e.left && e.left->kind == Expr::ancestor;
-  return call_routine(*b.target, e.items, e.flags, false, inherited ? &e.left->type : nullptr);
+  return call_routine(*binding.target, e.items, e.flags, false, inherited ? &e.left->type : nullptr);
 }
 
 // A class function takes the class on top of the arguments; other functions have their object below them. `version` is
 // the ancestor whose own function runs, else the object decides.
-CodeWriter::Hold CodeWriter::call_routine(const Target& t, std::span<Expr*> arguments, uint8_t flags, bool on_class,
-                                          const Type* version) {
+CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*> arguments, uint8_t flags,
+                                          bool on_class, const Type* version) {
   struct Lent {
     Opcode free;
     uint16_t depth;
   };
   std::vector<Lent> lent;
   const bool posted = flags & call_post;
-  const size_t n = arguments.size();
-  for (size_t i = 0; i < n; ++i) {
-    Expr& x = *arguments[i];
-    const Argument* a = t.argument(i);
-    const uint16_t depth = uint16_t(n - i);
-    if (a && a->mode == Parameter::by_reference) {
+  const size_t count = arguments.size();
+  for (size_t i = 0; i < count; ++i) {
+    Expr& argument = *arguments[i];
+    const Argument* declared = target.argument(i);
+    const uint16_t depth = uint16_t(count - i);
+    if (declared && declared->mode == Parameter::by_reference) {
       const bool grows = !(flags & call_dynamic);
-      if (push_reference(x, grows)) lent.push_back({SM_FREE_REF_PAK_N, depth});
-    } else if (a && a->mode == Parameter::readonly && !posted) {
-      if (push(x, a->type) == Hold::temporary) lent.push_back({SM_FREE_NODE_N, depth});
+      if (push_reference(argument, grows)) lent.push_back({SM_FREE_REF_PAK_N, depth});
+    } else if (declared && declared->mode == Parameter::readonly && !posted) {
+      if (push(argument, declared->type) == Hold::temporary) lent.push_back({SM_FREE_NODE_N, depth});
     } else {
-      keep(x, a ? a->type : x.type);
+      keep(argument, declared ? declared->type : argument.type);
     }
   }
-  // A posted call leaves nothing.
-  const Type result = posted && !t.result.is_array ? Type(type_void) : t.result;
+  Type result = target.result;
+  if (posted && !result.is_array) result = type_void;  // it leaves nothing
   if (on_class) {
-    code_.add(SM_PUSH_FUNC_CLASS, t.reference, t.reference_class);
+    code_.add(SM_PUSH_FUNC_CLASS, target.reference, target.reference_class);
     constexpr Forms call{SM_CLASS_CALL, SM_CLASS_CALL_DOUBLE, SM_CLASS_CALL_LONGLONG, SM_CLASS_CALL_DEC,
                          SM_CLASS_CALL_ANY};
-    code_.add(call.of(result), t.slot, n, flags);
+    code_.add(call.of(result), target.slot, count, flags);
   } else {
     constexpr Forms call{SM_DOTFUNCCALL, SM_DOTFUNCCALL_DOUBLE, SM_DOTFUNCCALL_LONGLONG, SM_DOTFUNCCALL_DEC,
                          SM_DOTFUNCCALL_ANY};
     const uint16_t owner = version ? local_id(*version) : class_of_object;
-    code_.add32(call.of(result), call_reference(t, owner), n, flags);
+    code_.add32(call.of(result), call_reference(target, owner), count, flags);
   }
-  for (const Lent& l : lent) code_.add(l.free, l.depth);
-  code_.add(SM_POP_N_TIMES, on_class ? n : n + 1);  // the arguments, and the object
-  const bool has_to_be_freed = t.result.on_heap() || t.result.structure || result.id == type_any;
+  for (const Lent& one : lent) code_.add(one.free, one.depth);
+  code_.add(SM_POP_N_TIMES, on_class ? count : count + 1);  // the arguments, and the object
+  const bool has_to_be_freed = target.result.on_heap() || target.result.structure || result.id == type_any;
   return has_to_be_freed ? Hold::temporary : Hold::word;
 }
 
@@ -78,25 +79,26 @@ bool CodeWriter::push_reference(Expr& e, bool grows) {
     return true;
   }
   if (faulty(e)) return push(e, e.type) == Hold::temporary;
-  const Binding& b = *e.binding;
-  if (b.kind == Binding::member) {
+  const Binding& binding = *e.binding;
+  if (binding.kind == Binding::member) {
     const Place place = grows ? push_place(e) : push_own_place(e);
     return place.form == Place::package;
   }
   static const Opcode ops[] = {SM_PUSH_LOCAL_VAR_RP, SM_PUSH_LOCAL_ARGREF_RP, SM_PUSH_SHARED_VAR_RP,
                                SM_PUSH_LOCAL_GLOBREF_RP};
-  code_.add(ops[b.kind], b.index);
-  return b.kind != Binding::reference;
+  code_.add(ops[binding.kind], binding.index);
+  return binding.kind != Binding::reference;
 }
 
 const Target* CodeWriter::getter(Expr& property, Name function, std::span<Expr*> arguments) {
   std::vector<GivenArgument> given;
-  for (const Expr* x : arguments) given.push_back({x->type, false});
+  for (const Expr* argument : arguments) given.push_back({argument->type, false});
   const Target* get = model_.find_accessor(owner(property), function, given).target;
   if (!get || get->result.is_void()) return nullptr;
   return get;
 }
 
+// Calls one of the functions that stand for a property.
 CodeWriter::Hold CodeWriter::property_call(Expr& property, Name function, std::span<Expr*> arguments,
                                            const Type& wanted) {
   const Target* get = getter(property, function, arguments);
@@ -135,8 +137,8 @@ CodeWriter::Hold CodeWriter::outside(Expr& e, const char* function, Expr* value)
     given.push_back({list});
   }
   given.push_back({value ? type_any : type_boolean});
-  const Target* t = model_.find_routine(owner, names_.find(function), false, given).target;
-  if (!t) {
+  const Target* target = model_.find_routine(owner, names_.find(function), false, given).target;
+  if (!target) {
     errors_.add(e.place.line, u"%s can't do this with '%s'", check_.type_text(owner), member.name->text);
     return Hold::word;
   }
@@ -147,9 +149,9 @@ CodeWriter::Hold CodeWriter::outside(Expr& e, const char* function, Expr* value)
   if (call || item) {
     code_.add(SM_PUSH_CONST_UINT, e.items.size());
     const Type list = call ? type_any : type_long;
-    for (Expr* x : e.items) {
-      if (x->by_ref) push_reference(*x, true);  // the package goes with the list
-      else keep(*x, list);
+    for (Expr* argument : e.items) {
+      if (argument->by_ref) push_reference(*argument, true);  // the package goes with the list
+      else keep(*argument, list);
     }
     code_.add(SM_BUILD_UNBOUNDED_ARRAYLIST, list.id, node_flags(list), e.items.size());
     count = 4;
@@ -161,8 +163,9 @@ CodeWriter::Hold CodeWriter::outside(Expr& e, const char* function, Expr* value)
     code_.add(SM_PUSH_CONST_BOOL, 1);
   }
   const uint8_t posted = call ? e.flags & call_post : 0;  // which takes the arguments along
-  const bool answers = t->result.is_any() && !posted;
-  code_.add32(answers ? SM_DOTFUNCCALL_ANY : SM_DOTFUNCCALL, call_reference(*t, class_of_object), count, posted);
+  const bool answers = target->result.is_any() && !posted;
+  const uint32_t reference = call_reference(*target, class_of_object);
+  code_.add32(answers ? SM_DOTFUNCCALL_ANY : SM_DOTFUNCCALL, reference, count, posted);
   if (posted) lent.clear();
   for (int position : lent) code_.add(SM_FREE_NODE_N, count - position + 1);
   code_.add(SM_POP_N_TIMES, count + 1);

@@ -20,6 +20,7 @@ struct Forms {
   Opcode of(const Type&) const;
 };
 
+// Writes one script, or one expression. The functions that push a value answer who has to free it.
 class CodeWriter {
  public:
   CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& errors, Routine& routine, ConstPool& group);

@@ -34,6 +34,7 @@ std::string_view suffix(uint16_t type) {
   }
 }
 
+// The instruction of that name, without its prefix; SM_NOOP when there is none.
 Opcode named(const std::string& name) {
   static const auto all = [] {
     std::unordered_map<std::string_view, Opcode> map;
@@ -60,34 +61,40 @@ CodeWriter::Act CodeWriter::act_of(Op op) {
   return Act(int(Act::add) + int(op) - int(Op::add));
 }
 
+// The instruction that does this with a type. The table is put together from the instructions' names.
 Opcode CodeWriter::opcode(Act act, uint16_t type) {
   static const char* const names[] = {"ADD_",    "SUB_",  "MULT_", "DIV_",       "POWER_",      "NEGATE_",
                                       "EQ_",     "NE_",   "LT_",   "LE_",        "GT_",         "GE_",
                                       "ASSIGN_", "INCR_", "DECR_", "ADDASSIGN_", "SUBASSIGN_",  "MULTASSIGN_",
                                       "ABS_",    "MOD_",  "MIN_",  "MAX_",       "COPY_CONST_", "COPY_LVALUE_"};
   static const auto table = [] {
-    std::array<std::array<Opcode, types>, size_t(Act::count)> t;
-    for (size_t a = 0; a < t.size(); ++a)
-      for (uint16_t i = 0; i < types; ++i) t[a][i] = named(names[a] + std::string(suffix(i)));
-    auto& assign = t[size_t(Act::assign)];
+    std::array<std::array<Opcode, types>, size_t(Act::count)> opcodes;
+    for (size_t act = 0; act < opcodes.size(); ++act) {
+      for (uint16_t type = 0; type < types; ++type) {
+        opcodes[act][type] = named(names[act] + std::string(suffix(type)));
+      }
+    }
+    auto& assign = opcodes[size_t(Act::assign)];
     assign[type_boolean] = SM_ASSIGN_INT;
     assign[type_character] = SM_ASSIGN_INT;
     assign[type_date] = SM_ASSIGN_TIME;
     assign[type_datetime] = SM_ASSIGN_TIME;
     assign[type_blob] = SM_ASSIGN_BLOB;
     assign[type_objhandle] = SM_ASSIGN_ULONG;
-    return t;
+    return opcodes;
   }();
   return table[size_t(act)][type < types ? type : 0];
 }
 
+// The instruction that converts one simple type into another, or SM_NOOP.
 Opcode CodeWriter::conversion(uint16_t from, uint16_t to) {
   static const auto table = [] {
-    std::array<std::array<Opcode, types>, types> t;
-    for (uint16_t a = 0; a < types; ++a)
-      for (uint16_t b = 0; b < types; ++b)
-        t[a][b] = named("CNV_" + std::string(suffix(a)) + "_TO_" + std::string(suffix(b)));
-    return t;
+    std::array<std::array<Opcode, types>, types> opcodes;
+    for (uint16_t from = 0; from < types; ++from) {
+      const std::string begin = "CNV_" + std::string(suffix(from)) + "_TO_";
+      for (uint16_t to = 0; to < types; ++to) opcodes[from][to] = named(begin + std::string(suffix(to)));
+    }
+    return opcodes;
   }();
   if (from >= types || to >= types) return SM_NOOP;
   return table[from][to];
@@ -106,17 +113,20 @@ CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
     return Hold::word;
   }
   if (e.constant) {
-    Constant c = *e.constant;
+    Constant converted = *e.constant;
     Type exact = want;
     exact.places = Type(want.id).places;  // only storing rounds
-    if (!want.is_any() && !want.is_void()) check_.convert(c, exact);
-    return convert(c.type, want, constant(c));
+    if (!want.is_any() && !want.is_void()) check_.convert(converted, exact);
+    return convert(converted.type, want, constant(converted));
   }
   if (e.kind == Expr::list) return list(e, &want);
-  if (const Field* property = property_of(e); property && property->get && e.type.is_array && want.is_any())
+  const Field* property = property_of(e);
+  const bool has_getter = property && property->get;
+  if (has_getter && e.type.is_array && want.is_any())
     return property_call(e, property->get, {}, want);  // which may be null, as no array can
   const Hold hold = raw(e);
-  if (e.kind == Expr::named && e.type.is_any() && want.structure && !want.is_array) {
+  const bool becomes_structure = e.type.is_any() && want.structure && !want.is_array;
+  if (becomes_structure && e.kind == Expr::named) {
     // The conversion copies only a structure that a variable holds, and what is lent may be a result.
     const Local* local = check_.find_local(e.name);
     if (local && local->readonly) code_.add(SM_COPY_STRUCTURE_INSTANCE, top);
@@ -138,6 +148,7 @@ void CodeWriter::make_private(const Type& t, Hold hold) {
   else if (t.on_heap()) code_.add(opcode(hold == Hold::constant ? Act::copy_constant : Act::copy_variable, t.id), top);
 }
 
+// Pushes the value of an expression as it comes, in the expression's own type.
 CodeWriter::Hold CodeWriter::raw(Expr& e) {
   switch (e.kind) {
     case Expr::literal: return constant(*e.constant);
@@ -173,34 +184,37 @@ CodeWriter::Hold CodeWriter::raw(Expr& e) {
   return Hold::word;
 }
 
-CodeWriter::Hold CodeWriter::constant(const Constant& c) {
-  if (c.type.enumerated) {
-    code_.add(SM_PUSH_CONST_ENUM, c.whole, local_id(c.type));
+// Small numbers stand in the instruction, all else lies in the routine's pool.
+CodeWriter::Hold CodeWriter::constant(const Constant& value) {
+  if (value.type.enumerated) {
+    code_.add(SM_PUSH_CONST_ENUM, value.whole, local_id(value.type));
     return Hold::word;
   }
-  switch (c.type.id) {
-    case type_integer: code_.add(SM_PUSH_CONST_INT, c.whole); return Hold::word;
-    case type_uint: code_.add(SM_PUSH_CONST_UINT, c.whole); return Hold::word;
-    case type_boolean: code_.add(SM_PUSH_CONST_BOOL, c.whole); return Hold::word;
-    case type_long: code_.add32(SM_PUSH_CONST_LONG, uint32_t(c.whole)); return Hold::word;
-    case type_ulong: code_.add32(SM_PUSH_CONST_ULONG, uint32_t(c.whole)); return Hold::word;
-    case type_real: code_.add32(SM_PUSH_CONST_FLOAT, std::bit_cast<uint32_t>(float(c.real))); return Hold::word;
-    case type_longlong: code_.add32(SM_PUSH_CONST_LONGLONG, code_.record(c.whole, pool_longlong)); return Hold::word;
-    case type_double: code_.add32(SM_PUSH_CONST_DOUBLE, code_.record(c.real, pool_double)); return Hold::word;
-    case type_decimal: code_.add32(SM_PUSH_CONST_DEC, code_.record(c.decimal, pool_decimal)); return Hold::word;
-    case type_date: code_.add32(SM_PUSH_CONST_DATE, code_.record(c.date, pool_datetime)); return Hold::constant;
-    case type_time: code_.add32(SM_PUSH_CONST_TIME, code_.record(c.date, pool_datetime)); return Hold::constant;
+  switch (value.type.id) {
+    case type_integer: code_.add(SM_PUSH_CONST_INT, value.whole); return Hold::word;
+    case type_uint: code_.add(SM_PUSH_CONST_UINT, value.whole); return Hold::word;
+    case type_boolean: code_.add(SM_PUSH_CONST_BOOL, value.whole); return Hold::word;
+    case type_long: code_.add32(SM_PUSH_CONST_LONG, uint32_t(value.whole)); return Hold::word;
+    case type_ulong: code_.add32(SM_PUSH_CONST_ULONG, uint32_t(value.whole)); return Hold::word;
+    case type_real: code_.add32(SM_PUSH_CONST_FLOAT, std::bit_cast<uint32_t>(float(value.real))); return Hold::word;
+    case type_longlong:
+      code_.add32(SM_PUSH_CONST_LONGLONG, code_.record(value.whole, pool_longlong));
+      return Hold::word;
+    case type_double: code_.add32(SM_PUSH_CONST_DOUBLE, code_.record(value.real, pool_double)); return Hold::word;
+    case type_decimal: code_.add32(SM_PUSH_CONST_DEC, code_.record(value.decimal, pool_decimal)); return Hold::word;
+    case type_date: code_.add32(SM_PUSH_CONST_DATE, code_.record(value.date, pool_datetime)); return Hold::constant;
+    case type_time: code_.add32(SM_PUSH_CONST_TIME, code_.record(value.date, pool_datetime)); return Hold::constant;
     case type_datetime:
-      code_.add32(SM_PUSH_CONST_DATE, code_.record(c.date, pool_datetime));
+      code_.add32(SM_PUSH_CONST_DATE, code_.record(value.date, pool_datetime));
       code_.add(SM_COPY_CONST_DATETIME, top);
       return Hold::temporary;
     case type_character: {
-      const char16_t text = char16_t(c.whole);
+      const char16_t text = char16_t(value.whole);
       code_.add32(SM_PUSH_CONST_STRING, code_.text({&text, text ? 1u : 0u}));
       code_.add(SM_CNV_STRING_TO_CHAR, top, false);
       return Hold::word;
     }
-    default: code_.add32(SM_PUSH_CONST_STRING, code_.text(c.text)); return Hold::constant;
+    default: code_.add32(SM_PUSH_CONST_STRING, code_.text(value.text)); return Hold::constant;
   }
 }
 
@@ -238,7 +252,8 @@ const Forms& pushes(Binding::Kind kind) {
 
 CodeWriter::Hold CodeWriter::held_value(const Type& type) {
   if (type.is_any()) return Hold::temporary;
-  return type.on_heap() || type.structure ? Hold::variable : Hold::word;
+  const bool has_to_stay = type.on_heap() || type.structure;
+  return has_to_stay ? Hold::variable : Hold::word;
 }
 
 CodeWriter::Hold CodeWriter::variable(const Binding& b, const Type& type) {
@@ -260,13 +275,13 @@ void CodeWriter::push_field_reference(const Field& f) {
 }
 
 CodeWriter::Hold CodeWriter::field(Expr& e) {
-  const Field& f = *e.binding->field;
-  if (f.get) return property_value(e);
+  const Field& field = *e.binding->field;
+  if (field.get) return property_value(e);
   receiver(e.kind == Expr::member ? e.left : nullptr, e.binding->depth);
-  push_field_reference(f);
+  push_field_reference(field);
   constexpr Forms dot{SM_DOT, SM_DOT_DOUBLE, SM_DOT_LONGLONG, SM_DOT_DEC, SM_DOT_ANY};
-  code_.add(dot.of(f.type), 0);
-  return held_value(f.type);
+  code_.add(dot.of(field.type), 0);
+  return held_value(field.type);
 }
 
 // Subscripts as one index from 0, with the array below them. What they read makes nothing grow.
@@ -276,6 +291,7 @@ void CodeWriter::subscripts(Expr& e, const Type& array) {
   growing_ = growing;
 }
 
+// The usual arrays have one subscript, and an instruction of their own that checks it.
 void CodeWriter::array_index(Expr& e, const Type& array) {
   if (array.bounds.empty()) {
     push(*e.items[0], type_long);
@@ -297,6 +313,7 @@ void CodeWriter::array_index(Expr& e, const Type& array) {
   }
 }
 
+// An item of an array. Where something is to be stored in a structure of an unbounded array, that grows to have it.
 CodeWriter::Hold CodeWriter::item(Expr& e) {
   if (is_outside_member(*e.left)) return outside(e, "__get_attribute_item", nullptr);
   const Field* property = property_of(*e.left);
@@ -307,17 +324,19 @@ CodeWriter::Hold CodeWriter::item(Expr& e) {
   constexpr Forms checked{SM_INDEX_ERR_CHK, SM_INDEX_ERR_CHK_DBL, SM_INDEX_ERR_CHK_LONGLONG, SM_INDEX_ERR_CHK_DEC,
                           SM_INDEX_ERR_CHK_ANY};
   constexpr Forms unchecked{SM_INDEX, SM_INDEX_DOUBLE, SM_INDEX_LONGLONG, SM_INDEX_DEC, SM_INDEX_ANY};
+  // A bounded array has checked its subscripts already.
   const bool grows = growing_ && e.type.structure;
-  const Forms& forms = array.bounds.empty() && !grows ? checked : unchecked;
-  code_.add(forms.of(e.type));
+  const bool checks = array.bounds.empty() && !grows;
+  code_.add(checks ? checked.of(e.type) : unchecked.of(e.type));
   return held_value(e.type);
 }
 
+// {a, b, c}: the items one after the other, and then the array that takes them over.
 CodeWriter::Hold CodeWriter::list(Expr& e, const Type* want) {
   const Type item = e.type.item();
-  for (Expr* x : e.items) keep(*x, item);
-  const bool bounded = want && want->is_array && want->bounds.size() == 1 && want->bounds[0].lower == 1;
-  if (bounded) {
+  for (Expr* entry : e.items) keep(*entry, item);
+  const bool one_dimension = want && want->is_array && want->bounds.size() == 1;
+  if (one_dimension && want->bounds[0].lower == 1) {
     const int32_t upper = want->bounds[0].upper;
     code_.add(SM_BUILD_BOUNDED_ARRAYLIST, local_id(item), node_flags(item), e.items.size(), upper, upper >> 16);
     return Hold::temporary;
@@ -343,6 +362,7 @@ CodeWriter::Hold CodeWriter::create(Expr& e) {
 
 // ---- Conversions of what lies on the stack, `depth` slots down
 
+// An any is looked at when the code runs; for all other types the instruction is known.
 CodeWriter::Hold CodeWriter::convert(const Type& from, const Type& to, Hold hold, int depth) {
   if (to.is_void()) return hold;
   if (from.is_array || to.is_array) return convert_array(from, to, hold);
@@ -351,7 +371,8 @@ CodeWriter::Hold CodeWriter::convert(const Type& from, const Type& to, Hold hold
     if (to.enumerated) code_.add(SM_CNV_ANY_TO_ENUM, depth, local_id(to));
     else if (to.is_class()) code_.add(SM_CNV_ANY_TO_OBJECT, depth, local_id(to));
     else code_.add(conversion(type_any, to.id), depth);
-    return to.on_heap() || to.structure ? hold : Hold::word;
+    const bool has_to_be_freed = to.on_heap() || to.structure;
+    return has_to_be_freed ? hold : Hold::word;
   }
   if (from.is_object() && to.is_object() && !model_.descends(from, to))
     code_.add(SM_CNV_OBJECT_TO_DESCENDANT, depth, local_id(to));
@@ -368,13 +389,16 @@ CodeWriter::Hold CodeWriter::convert(const Type& from, const Type& to, Hold hold
 }
 
 // Bounds for an array conversion: those of the first dimension end up on top. One dimension from 1 needs none.
-void CodeWriter::array_bounds(const Type& a) {
-  if (a.bounds.size() == 1 && a.bounds[0].lower == 1) return;
-  for (size_t i = a.bounds.size(); i-- > 0;)
-    code_.add(SM_ARRAY_BOUND_INFO, a.bounds[i].lower, a.bounds[i].lower >> 16, a.bounds[i].upper,
-              a.bounds[i].upper >> 16);
+void CodeWriter::array_bounds(const Type& array) {
+  const bool counts_from_1 = array.bounds.size() == 1 && array.bounds[0].lower == 1;
+  if (counts_from_1) return;
+  for (size_t i = array.bounds.size(); i > 0; --i) {
+    const ArrayBound& bound = array.bounds[i - 1];
+    code_.add(SM_ARRAY_BOUND_INFO, bound.lower, bound.lower >> 16, bound.upper, bound.upper >> 16);
+  }
 }
 
+// Conversions with an array on at least one side.
 CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hold hold) {
   if (to.is_any()) return hold;
   if (from.is_character_array() && to.is_text()) {
@@ -407,7 +431,7 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
   }
   array_bounds(to);
   uint32_t items = 1;
-  for (const ArrayBound& b : to.bounds) items *= b.extent();
+  for (const ArrayBound& bound : to.bounds) items *= bound.extent();
   const bool counts_from_1 = to.bounds.size() == 1 && to.bounds[0].lower == 1;
   const size_t dimensions = counts_from_1 ? 0 : to.bounds.size();
   if (from.is_any()) code_.add(SM_TRANSFORM_ANY_TO_BOUNDED, type, dimensions, items, items >> 16);
@@ -418,6 +442,7 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
 
 // ---- Operators
 
+// Both operands take the type of the result, and then there is one instruction for it.
 CodeWriter::Hold CodeWriter::binary(Expr& e) {
   if (is_comparison(e.op)) return compare(e);
   const Type& a = e.left->type;
@@ -456,13 +481,15 @@ namespace {
 // What both sides of a comparison are converted to.
 Type compared_as(const Type& a, const Type& b) {
   if (a.is_any() || b.is_any()) return type_any;
-  if (a.is_numeric()) return a.same(b) ? a : Type(promoted(a.id, b.id));
-  if (a.is_text() && !b.is_array) return a.same(b) ? a : Type(type_string);
+  if (a.same(b)) return a;
+  if (a.is_numeric()) return promoted(a.id, b.id);
+  if (a.is_text() && !b.is_array) return type_string;
   if (a.is_character_array() != b.is_character_array()) return type_string;
   return a;
 }
 }  // namespace
 
+// Both operands take a common type. Instructions on texts free what only the comparison needed.
 CodeWriter::Hold CodeWriter::compare(Expr& e) {
   const Type& a = e.left->type;
   const Type& b = e.right->type;
@@ -483,21 +510,22 @@ CodeWriter::Hold CodeWriter::compare(Expr& e) {
   return Hold::word;
 }
 
+// A built-in function that is an instruction.
 CodeWriter::Hold CodeWriter::in_line(Expr& e) {
-  const InLine& f = in_line_function(e.binding->index);
+  const InLine& function = in_line_function(e.binding->index);
   Expr& first = *e.items[0];
-  switch (f.shape) {
+  switch (function.shape) {
     case InLine::plain: {
       const bool any = e.type.is_any();
-      push(first, any ? first.type : Type(f.argument));
-      code_.add(any ? SM_CEILING_ANY : f.op);
+      push(first, any ? first.type : Type(function.argument));
+      code_.add(any ? SM_CEILING_ANY : function.op);
       return Hold::word;
     }
     case InLine::text: {
       const Hold hold = push(first, type_string);
-      code_.add(f.op, hold == Hold::temporary);
-      if (f.op == SM_ASC) code_.add(SM_CNV_INT_TO_UINT, top);  // the instruction's number has a sign
-      return f.result == type_string ? Hold::temporary : Hold::word;
+      code_.add(function.op, hold == Hold::temporary);
+      if (function.op == SM_ASC) code_.add(SM_CNV_INT_TO_UINT, top);  // the instruction's number has a sign
+      return function.result == type_string ? Hold::temporary : Hold::word;
     }
     case InLine::own_type:
       push(first, e.type);
@@ -505,8 +533,8 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
       return Hold::word;
     case InLine::pair: {
       Act act = Act::modulo;
-      if (f.op == SM_MIN_ANY) act = Act::minimum;
-      if (f.op == SM_MAX_ANY) act = Act::maximum;
+      if (function.op == SM_MIN_ANY) act = Act::minimum;
+      if (function.op == SM_MAX_ANY) act = Act::maximum;
       const bool any = e.type.is_any();
       push(first, any ? first.type : e.type);
       push(*e.items[1], any ? e.items[1]->type : e.type);
@@ -521,22 +549,22 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
     }
     case InLine::null_test: {
       const Hold hold = push(first, first.type.is_array ? Type(type_any) : first.type);
-      code_.add(f.op, hold == Hold::temporary);
+      code_.add(function.op, hold == Hold::temporary);
       return Hold::word;
     }
     case InLine::object_test:
       push(first, first.type);
-      code_.add(f.op);
+      code_.add(function.op);
       return Hold::word;
     case InLine::bound: {
       if (const Field* property = property_of(first)) {
-        const Name function = f.op == SM_UPPERBOUND ? property->upper_bound : property->lower_bound;
+        const Name own = function.op == SM_UPPERBOUND ? property->upper_bound : property->lower_bound;
         const std::span<Expr*> dimension = e.items.subspan(1);
-        if (function && getter(first, function, dimension)) return property_call(first, function, dimension, e.type);
+        if (own && getter(first, own, dimension)) return property_call(first, own, dimension, e.type);
       }
       const Hold hold = push(first, first.type);
       if (e.items.size() == 2) push(*e.items[1], type_integer);
-      code_.add(f.op, e.items.size(), hold == Hold::temporary);
+      code_.add(function.op, e.items.size(), hold == Hold::temporary);
       return Hold::word;
     }
   }

@@ -17,6 +17,7 @@ Opcode opcode_of_change(SqlStatement::Kind kind, bool at_cursor) {
 
 }  // namespace
 
+// The last operand of the instruction is a transaction, and there is nothing more to it.
 void CodeWriter::sql_for_transaction(const SqlStatement& s, Opcode op) {
   push_transaction(s.transaction, s.place.line);
   code_.add(op);
@@ -50,7 +51,7 @@ void CodeWriter::sql(SqlStatement& s) {
   }
 }
 
-// open, execute, fetch, close
+// The statements open, execute, fetch and close.
 void CodeWriter::sql_of_cursor(SqlStatement& s) {
   using Kind = SqlStatement::Kind;
   const auto cursor = s.cursor ? find_cursor(s.cursor, s.place.line) : std::nullopt;
@@ -78,27 +79,30 @@ uint32_t sql_constant(ConstPool& group, const void* data, PoolKind kind, size_t 
 
 uint32_t add_record(ConstPool& group, const SqlRecord& r) { return sql_constant(group, &r, pool_cursor, sizeof r); }
 
-uint32_t add_text_record(ConstPool& group, const SqlStatement& s, SqlRecord r) {
+// Adds the statement's text to a record, with the places of its host variables.
+uint32_t add_text_record(ConstPool& group, const SqlStatement& s, SqlRecord record) {
   const std::span<uint16_t> markers = s.markers;
-  r.text = add_text(group, s.text) | pool_of_group;
-  r.inputs = uint16_t(markers.size() / 2);
-  if (!markers.empty())
-    r.markers = sql_constant(group, markers.data(), pool_u16_list, markers.size_bytes(), uint16_t(markers.size()));
-  return add_record(group, r);
+  record.text = add_text(group, s.text) | pool_of_group;
+  record.inputs = uint16_t(markers.size() / 2);
+  if (!markers.empty()) {
+    record.markers = sql_constant(group, markers.data(), pool_u16_list, markers.size_bytes(), uint16_t(markers.size()));
+  }
+  return add_record(group, record);
 }
 
 }  // namespace
 
 uint32_t declare_statement(ConstPool& group, const SqlStatement& s, bool dynamic, uint32_t identity) {
-  SqlRecord r;
-  r.name = add_text(group, s.cursor->text) | pool_of_group;
-  r.declaration = add_text(group, s.declaration) | pool_of_group;
-  r.identity = identity;
-  if (!dynamic) return add_text_record(group, s, r);
-  r.staged = staged_text;
-  return add_record(group, r);
+  SqlRecord record;
+  record.name = add_text(group, s.cursor->text) | pool_of_group;
+  record.declaration = add_text(group, s.declaration) | pool_of_group;
+  record.identity = identity;
+  if (!dynamic) return add_text_record(group, s, record);
+  record.staged = staged_text;
+  return add_record(group, record);
 }
 
+// A cursor or procedure that is declared in the script itself.
 void CodeWriter::sql_declare(const SqlStatement& s) {
   if (check_.find_local(s.cursor)) {
     errors_.add(s.place.line, u"'%s' is declared in this script already", s.cursor->text);
@@ -110,13 +114,15 @@ void CodeWriter::sql_declare(const SqlStatement& s) {
     errors_.add(s.place.line, u"a cursor is declared for a select statement or a dynamic staging area such as sqlsa");
     return;
   }
+  const uint32_t record = declare_statement(group_, s, dynamic, model_.next_identity());
   Local local{.name = s.cursor, .type = procedure ? type_dbproc : type_cursor, .sql = s.declaration};
-  local.index = code_.cursor(s.cursor->text, procedure, declare_statement(group_, s, dynamic, model_.next_identity()));
+  local.index = code_.cursor(s.cursor->text, procedure, record);
   check_.locals.push_back(local);
 }
 
 // ---- Statements with a text
 
+// The record about the variables leads to the one that all statements have.
 void CodeWriter::sql_select(SqlStatement& s) {
   if (s.outputs.empty()) {
     errors_.add(s.place.line, u"this select has no 'into' and variables for what it finds");
@@ -132,6 +138,7 @@ void CodeWriter::sql_select(SqlStatement& s) {
   return_indicators();
 }
 
+// Insert, update, delete and updateblob.
 void CodeWriter::sql_change(SqlStatement& s) {
   const bool blob = s.kind == SqlStatement::update_blob;
   if (blob && s.inputs.empty()) {
@@ -175,71 +182,72 @@ std::u16string_view CodeWriter::declaration_of(Name cursor) {
 std::optional<CodeWriter::Cursor> CodeWriter::find_cursor(Name name, uint32_t line) {
   const std::u16string_view source = declaration_of(name);
   if (source.empty()) return std::nullopt;
-  Expr* e = arena_.make<Expr>();
-  e->kind = Expr::named;
-  e->name = name;
-  e->place.line = line;
-  Errors ignored;  // they have been reported where it stands
-  Cursor c;
-  c.declaration = Parser(names_, ignored, arena_, source, line).sql_declaration();
-  if (!c.declaration) return std::nullopt;
-  check_.value(e);
-  c.variable = e;
-  c.dynamic = check_.is_staging(c.declaration->staging);
-  return c;
+  Expr* variable = arena_.make<Expr>();
+  variable->kind = Expr::named;
+  variable->name = name;
+  variable->place.line = line;
+  Errors ignored;  // they have been reported where the declaration stands
+  Cursor cursor;
+  cursor.declaration = Parser(names_, ignored, arena_, source, line).sql_declaration();
+  if (!cursor.declaration) return std::nullopt;
+  check_.value(variable);
+  cursor.variable = variable;
+  cursor.dynamic = check_.is_staging(cursor.declaration->staging);
+  return cursor;
 }
 
-void CodeWriter::push_cursor(const Cursor& c) { push(*c.variable, c.variable->type); }
+void CodeWriter::push_cursor(const Cursor& cursor) { push(*cursor.variable, cursor.variable->type); }
 
-void CodeWriter::push_source(const SqlStatement& s, const Cursor& c) {
-  if (c.dynamic) push_object(c.declaration->staging, "dynamicstagingarea", u"a dynamic cursor");
-  else push_transaction(s.transaction ? s.transaction : c.declaration->transaction, s.place.line);
+void CodeWriter::push_source(const SqlStatement& s, const Cursor& cursor) {
+  const SqlStatement& declaration = *cursor.declaration;
+  if (cursor.dynamic) push_object(declaration.staging, "dynamicstagingarea", u"a dynamic cursor");
+  else push_transaction(s.transaction ? s.transaction : declaration.transaction, s.place.line);
 }
 
-void CodeWriter::sql_open(SqlStatement& s, const Cursor& c) {
-  const bool procedure = c.declaration->kind == SqlStatement::declare_procedure;
-  if (procedure != (s.kind == SqlStatement::execute)) {
-    errors_.add(s.place.line,
-                procedure ? u"'%s' is a procedure: 'execute' runs it" : u"'%s' is a cursor: 'open' opens it",
-                s.cursor->text);
-    return;
-  }
-  if (!c.dynamic) {
+// Cursors are opened and procedures executed. Their values come from the declaration, or, when the statement is
+// dynamic, from what follows `using`.
+void CodeWriter::sql_open(SqlStatement& s, const Cursor& cursor) {
+  const bool procedure = cursor.declaration->kind == SqlStatement::declare_procedure;
+  const bool executes = s.kind == SqlStatement::execute;
+  if (procedure && !executes)
+    return errors_.add(s.place.line, u"'%s' is a procedure: 'execute' runs it", s.cursor->text);
+  if (executes && !procedure) return errors_.add(s.place.line, u"'%s' is a cursor: 'open' opens it", s.cursor->text);
+  if (!cursor.dynamic) {
     if (!s.inputs.empty() || s.descriptor) {
       errors_.add(s.place.line, u"'%s' takes its values from its declaration, so 'using' has no meaning here",
                   s.cursor->text);
       return;
     }
-    push_cursor(c);
-    push_source(s, c);
-    const uint16_t in = push_inputs(c.declaration->inputs);
+    push_cursor(cursor);
+    push_source(s, cursor);
+    const uint16_t in = push_inputs(cursor.declaration->inputs);
     return code_.add(procedure ? SM_DBEXECUTE : SM_DBOPEN, in);
   }
   const uint32_t reference = add_record(group_, SqlRecord());
   if (s.descriptor) {
     push_object(s.descriptor, "dynamicdescriptionarea", u"'using descriptor'");
-    push_cursor(c);
-    push_source(s, c);
+    push_cursor(cursor);
+    push_source(s, cursor);
     return code_.add32(procedure ? SM_DBEXECDYNWITHDESC : SM_DBOPENDYNWITHDESC, reference);
   }
   const uint16_t in = push_inputs(s.inputs);
-  push_cursor(c);
-  push_source(s, c);
+  push_cursor(cursor);
+  push_source(s, cursor);
   code_.add32(procedure ? SM_DBEXECDYNPROC : SM_DBOPENDYN, reference, in);
 }
 
-void CodeWriter::sql_fetch(SqlStatement& s, const Cursor& c) {
+void CodeWriter::sql_fetch(SqlStatement& s, const Cursor& cursor) {
   SqlRecord record;
   record.direction = s.direction;
   if (s.descriptor) {
     push_object(s.descriptor, "dynamicdescriptionarea", u"'using descriptor'");
-    push_cursor(c);
-    push_source(s, c);
+    push_cursor(cursor);
+    push_source(s, cursor);
     return code_.add32(SM_DBFETCHWITHDESC, add_record(group_, record));
   }
   const uint16_t out = push_outputs(s.outputs, record);
-  push_cursor(c);
-  push_source(s, c);
+  push_cursor(cursor);
+  push_source(s, cursor);
   code_.add32(SM_DBFETCH, add_record(group_, record), out);
   return_indicators();
 }
@@ -253,6 +261,7 @@ void CodeWriter::sql_execute_staged(SqlStatement& s) {
 
 // ---- What statements take from the stack
 
+// An object that the statement works with; an error unless it is of that class.
 void CodeWriter::push_object(Expr* e, const char* class_name, std::u16string_view what) {
   const Type t = check_.value(e);
   if (!t.known()) return;
@@ -264,6 +273,7 @@ void CodeWriter::push_object(Expr* e, const char* class_name, std::u16string_vie
   push(*e, t);
 }
 
+// Without a name, a statement is for the application's own transaction.
 void CodeWriter::push_transaction(Expr* named, uint32_t line) {
   Expr* e = named;
   if (!e) {
@@ -279,19 +289,23 @@ void CodeWriter::push_text(Expr* e) {
   if (check_.value_for(e, type_string, u"a statement's text")) push(*e, type_string);
 }
 
+// An error unless the variable can hold what a column has.
 bool CodeWriter::fits_a_column(const Expr& e) {
-  const Type& t = e.type;
-  const bool is_value = !t.is_object() && t.id != type_cursor && t.id != type_dbproc && t.id != type_objhandle;
-  const bool fits = t.is_array ? t.is_character_array() : is_value;
-  if (!fits) errors_.add(e.place.line, u"a host variable holds the value of one column, not %s", check_.type_text(t));
-  return fits;
+  const auto can_hold = [](const Type& type) {
+    if (type.is_array) return type.is_character_array();
+    if (type.is_object()) return false;
+    return type.id != type_cursor && type.id != type_dbproc && type.id != type_objhandle;
+  };
+  if (can_hold(e.type)) return true;
+  errors_.add(e.place.line, u"a host variable holds the value of one column, not %s", check_.type_text(e.type));
+  return false;
 }
 
 uint16_t CodeWriter::push_inputs(std::span<HostVariable> inputs) {
-  for (HostVariable& v : inputs) {
-    if (v.indicator)
-      errors_.add(v.indicator->place.line, u"only variables after 'into' have an indicator: use setnull()");
-    if (check_.value(v.value).known() && fits_a_column(*v.value)) push(*v.value, v.value->type);
+  for (HostVariable& input : inputs) {
+    if (input.indicator)
+      errors_.add(input.indicator->place.line, u"only variables after 'into' have an indicator: use setnull()");
+    if (check_.value(input.value).known() && fits_a_column(*input.value)) push(*input.value, input.value->type);
   }
   return uint16_t(inputs.size());
 }
@@ -299,30 +313,30 @@ uint16_t CodeWriter::push_inputs(std::span<HostVariable> inputs) {
 // Variables as references, each with its indicator behind it. Indicators are always released, so one that belongs to
 // this script's caller gets a variable of its own.
 uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& record) {
-  std::vector<uint16_t> flags;
+  std::vector<uint16_t> flags;  // sql_release and sql_has_indicator of each variable
   uint16_t count = 0;
-  for (HostVariable& v : outputs) {
+  for (HostVariable& output : outputs) {
     ++count;
     flags.push_back(0);
-    if (!check_.target(v.value) || !fits_a_column(*v.value)) continue;
-    if (set_by_call(*v.value)) {
-      errors_.add(v.value->place.line, u"'%s' is a property, which a statement can't fill in: use a variable",
-                  v.value->name->text);
+    if (!check_.target(output.value) || !fits_a_column(*output.value)) continue;
+    if (set_by_call(*output.value)) {
+      errors_.add(output.value->place.line, u"'%s' is a property, which a statement can't fill in: use a variable",
+                  output.value->name->text);
       continue;
     }
-    if (push_reference(*v.value)) flags.back() |= sql_release;
-    if (!v.indicator) continue;
+    if (push_reference(*output.value)) flags.back() |= sql_release;
+    if (!output.indicator) continue;
     ++count;
     flags.back() |= sql_has_indicator;
-    if (!check_.target(v.indicator) || set_by_call(*v.indicator)) continue;
-    if (v.indicator->type.id != type_integer || v.indicator->type.is_array) {
-      errors_.add(v.indicator->place.line, u"the indicator '%s' must be an integer", v.indicator->name->text);
+    if (!check_.target(output.indicator) || set_by_call(*output.indicator)) continue;
+    if (output.indicator->type.id != type_integer || output.indicator->type.is_array) {
+      errors_.add(output.indicator->place.line, u"the indicator '%s' must be an integer", output.indicator->name->text);
       continue;
     }
-    Expr* indicator = v.indicator;
+    Expr* indicator = output.indicator;
     if (indicator->binding && indicator->binding->kind == Binding::reference) {
       indicator = local_variable(type_integer);
-      indicators_.push_back({v.indicator, indicator});
+      indicators_.push_back({output.indicator, indicator});
     }
     push_reference(*indicator);
   }
@@ -331,6 +345,7 @@ uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& re
   return count;
 }
 
+// Gives the caller's indicators the values of those that stood for them.
 void CodeWriter::return_indicators() {
   for (auto& [target, value] : indicators_) assign(*target, *value);
   indicators_.clear();

@@ -13,47 +13,53 @@ CodeWriter::CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& err
     : model_(model), names_(names), arena_(arena), errors_(errors), group_(group), code_(routine),
       check_(model, names, arena, errors) {}
 
+// The parameters, in the order in which callers pass them, then the statements.
 void CodeWriter::script(const Script& s, std::span<const Argument> parameters, const Type& result, uint32_t base_line) {
   base_line_ = base_line;
-  const Prototype& h = s.header;
+  const Prototype& header = s.header;
   // A type that doesn't exist has been reported, and was declared as any.
   const auto unless_lost = [](const Type& type, const TypeName& written) {
     const bool lost = type.id == type_any && written.name && written.name->text != u"any";
     return lost ? Type(type_unknown) : type;
   };
-  result_ = unless_lost(result, h.result);
+  result_ = unless_lost(result, header.result);
   for (size_t i = 0; i < parameters.size(); ++i) {
-    const Argument& a = parameters[i];
-    if (a.mode == Parameter::open_list) continue;
-    const Parameter* written = i < h.parameters.size() ? &h.parameters[i] : nullptr;  // events may have no list
-    Local v;
-    v.name = written ? written->name : a.name;
-    v.type = written ? unless_lost(a.type, written->type) : a.type;
-    v.reference = a.mode == Parameter::by_reference;
-    v.readonly = a.mode == Parameter::readonly;
-    v.parameter = true;
-    Type stored = a.type;
-    if (written && a.mode == Parameter::by_value && a.type.id == type_decimal)  // the prototype doesn't have them
-      stored.places = check_.declared(written->type, {}).places;
+    const Argument& declared = parameters[i];
+    if (declared.mode == Parameter::open_list) continue;
+    const bool is_written = i < header.parameters.size();  // events may have no list
+    const Parameter* written = is_written ? &header.parameters[i] : nullptr;
+    Local local;
+    local.name = written ? written->name : declared.name;
+    local.type = written ? unless_lost(declared.type, written->type) : declared.type;
+    local.reference = declared.mode == Parameter::by_reference;
+    local.readonly = declared.mode == Parameter::readonly;
+    local.parameter = true;
+    Type stored = declared.type;
+    const bool rounds = declared.mode == Parameter::by_value && stored.id == type_decimal;
+    if (written && rounds) stored.places = check_.declared(written->type, {}).places;  // which the prototype lacks
     uint16_t mode = 0;
-    if (v.reference) mode = mode_reference;
-    if (v.readonly) mode = mode_readonly;
-    if (v.name && check_.find_local(v.name)) errors_.add(h.place.line, u"there are two parameters '%s'", v.name->text);
-    const std::u16string name = v.name ? v.name->text : u"\1p" + std::u16string(1, char16_t(u'0' + i));
-    v.index = code_.variable(name, stored, local_id(a.type), mode);
-    check_.locals.push_back(v);
+    if (local.reference) mode = mode_reference;
+    if (local.readonly) mode = mode_readonly;
+    if (local.name && check_.find_local(local.name))
+      errors_.add(header.place.line, u"there are two parameters '%s'", local.name->text);
+    std::u16string name = u"\1p" + std::u16string(1, char16_t(u'0' + i));
+    if (local.name) name = local.name->text;
+    local.index = code_.variable(name, stored, local_id(declared.type), mode);
+    check_.locals.push_back(local);
   }
-  code_.line(h.place.line - base_line);
+  code_.line(header.place.line - base_line);
   block(s.body);
   code_.line(s.last_line - base_line);
-  finish(h.event);
-  check_size(h.place.line);
+  finish(header.event);
+  check_size(header.place.line);
 }
 
 void CodeWriter::check_size(uint32_t line) {
-  if (code_.has_too_many_variables())
+  if (code_.has_too_many_variables()) {
     errors_.add(line, u"this script has more than %u variables: split it", most_names);
-  else if (!code_.finish()) errors_.add(line, u"this script is too long: split it");
+  } else if (!code_.finish()) {
+    errors_.add(line, u"this script is too long: split it");
+  }
 }
 
 void CodeWriter::body(Statement* first, const Type& result) {
@@ -76,6 +82,7 @@ bool CodeWriter::expression(Expr* e, const std::vector<Local>& variables) {
   return code_.finish() && !errors_.count();
 }
 
+// A statement and those that follow it.
 void CodeWriter::block(Statement* s) {
   for (; s; s = s->after) {
     if (s->line > base_line_) code_.line(s->line - base_line_);
@@ -114,6 +121,7 @@ void CodeWriter::evaluate(Evaluate& s) {
   code_.add(SM_LVALUE_EXPR);
 }
 
+// `combined` stands for +=, -= and their like.
 void CodeWriter::assign(Assign& s) {
   Expr* target = s.target;
   if (!check_.target(target)) {
@@ -128,10 +136,8 @@ void CodeWriter::assign(Assign& s) {
   Expr* sum = operation(s.op, *target, *s.value);
   const Type type = check_.value(sum);
   if (!type.known()) return;
-  if (check_.fits(type, target->type)) combine(*target, *sum);
-  else
-    errors_.add(s.line, u"the result is %s, which %s can't take", check_.type_text(type),
-                check_.type_text(target->type));
+  if (check_.fits(type, target->type)) return combine(*target, *sum);
+  errors_.add(s.line, u"the result is %s, which %s can't take", check_.type_text(type), check_.type_text(target->type));
 }
 
 void CodeWriter::step(Step& s) {
@@ -183,38 +189,42 @@ uint16_t CodeWriter::new_variable(Name name, const Type& type) {
   return index;
 }
 
-bool CodeWriter::add_local(const Variable& v, const Type& type) {
-  if (const Local* old = check_.find_local(v.name)) {
-    const char16_t* const message =
-        old->parameter ? u"'%s' is a parameter of this script already" : u"'%s' is declared in this script already";
-    errors_.add(v.place.line, message, v.name->text);
+// Makes a variable known from here on. False when there is nothing to give a value to.
+bool CodeWriter::add_local(const Variable& variable, const Type& type) {
+  if (const Local* old = check_.find_local(variable.name)) {
+    const char16_t* message = u"'%s' is declared in this script already";
+    if (old->parameter) message = u"'%s' is a parameter of this script already";
+    errors_.add(variable.place.line, message, variable.name->text);
     return false;
   }
-  Local local{.name = v.name, .type = type};
-  if (type.known()) local.index = new_variable(v.name, type);
+  Local local{.name = variable.name, .type = type};
+  if (type.known()) local.index = new_variable(variable.name, type);
   check_.locals.push_back(local);
   return type.known();
 }
 
+// A value in a declaration is assigned where the declaration stands.
 void CodeWriter::declare(Declare& s) {
-  for (Variable& v : s.variables) {
-    const Type type = check_.declared(v.type, v.bounds);
-    Expr* value = v.value;
-    // A declaration with an error has no type; its value isn't looked at.
-    const bool ok = !value || !v.type.name || check_.value_for(value, type, u"'" + v.name->text + u"'");
-    const bool added = add_local(v, type);
-    if (!added || !value || !ok) continue;
+  for (Variable& variable : s.variables) {
+    const Type type = check_.declared(variable.type, variable.bounds);
+    Expr* value = variable.value;
+    bool fits = true;
+    const bool is_faulty = !variable.type.name;  // then its value isn't looked at
+    if (value && !is_faulty) fits = check_.value_for(value, type, u"'" + variable.name->text + u"'");
+    const bool added = add_local(variable, type);
+    if (!added || !value || !fits) continue;
     Expr target;
     target.kind = Expr::named;
-    target.name = v.name;
+    target.name = variable.name;
     target.type = type;
-    Binding b;
-    b.index = check_.locals.back().index;
-    target.binding = &b;
+    Binding binding;
+    binding.index = check_.locals.back().index;
+    target.binding = &binding;
     assign(target, *value);
   }
 }
 
+// Goes on behind, or to `otherwise` when the condition doesn't hold. Without a condition there is nothing to test.
 void CodeWriter::condition(Expr*& e, PCode::Label otherwise) {
   if (!e) return;
   check_.condition(e);
@@ -233,12 +243,14 @@ void CodeWriter::choice(Choice& first) {
     block(s->then);
     if (s->otherwise) code_.jump(SM_JUMP, end);
     code_.place(other);
-    if (s->otherwise && s->otherwise->kind == Statement::choice && !s->otherwise->after) continue;
+    const bool is_elseif = s->otherwise && s->otherwise->kind == Statement::choice && !s->otherwise->after;
+    if (is_elseif) continue;
     block(s->otherwise);
     return code_.place(end);
   }
 }
 
+// The statements of a loop, in which `continue` leads to `again` and `exit` to `out`.
 void CodeWriter::loop_body(Statement* body, PCode::Label again, PCode::Label out) {
   loops_.push_back({again, out, tries_.size()});
   block(body);
@@ -255,7 +267,8 @@ void CodeWriter::loop(Loop& s) {
   code_.place(out);
 }
 
-// `range` becomes the type of the last value and of the step: these have a sign, even if the variable has none.
+// Checks the parts of a for loop. `range` becomes the type of the last value and of the step: these have a sign, even
+// if the variable has none.
 bool CodeWriter::check_count(Count& s, Type& range) {
   if (!s.variable) return false;
   Type type = check_.target(s.variable) ? s.variable->type : Type(type_unknown);
@@ -287,8 +300,8 @@ bool CodeWriter::check_count(Count& s, Type& range) {
 // The last value less one step, in a type that is wide enough for it.
 Expr* CodeWriter::last_but_one(Expr& last, Expr& by, const Type& range) {
   if (range.is_whole() && last.constant && by.constant) {
-    const Constant wide{.type = type_longlong,
-                        .whole = int64_t(uint64_t(last.constant->whole) - uint64_t(by.constant->whole))};
+    const int64_t number = int64_t(uint64_t(last.constant->whole) - uint64_t(by.constant->whole));
+    const Constant wide{.type = type_longlong, .whole = number};
     Constant narrow = wide;
     check_.convert(narrow, range);
     return check_.literal(by.place, narrow.whole == wide.whole ? narrow : wide);
@@ -298,7 +311,7 @@ Expr* CodeWriter::last_but_one(Expr& last, Expr& by, const Type& range) {
   return hold_value(*difference, difference->type);
 }
 
-// Limits are computed once. Comparing before stepping ends the loop at the type's last number, too.
+// A for loop. Limits are computed once. Comparing before stepping ends the loop at the type's last number, too.
 void CodeWriter::count(Count& s) {
   const PCode::Label body = code_.label();
   const PCode::Label again = code_.label();
@@ -333,6 +346,8 @@ void CodeWriter::count(Count& s) {
     write(Act::greater_equal);
     code_.place(end);
   };
+
+  // Before the first round: whether there is one at all.
   by_direction([&](Act within) {
     test(variable, within, last);
     code_.jump(SM_JUMPFALSE, out);
@@ -341,11 +356,13 @@ void CodeWriter::count(Count& s) {
   loop_body(s.body, again, out);
   code_.line(s.line - base_line_);
   code_.place(again);
+
+  // After each round: the comparison stays on the stack while the variable is stepped.
   by_direction([&](Act within) {
     test(variable, by_one ? Act::less : within, limit);
-    const Place p = push_place(variable);
+    const Place place = push_place(variable);
     if (!by_one) push(by, variable.type);
-    code_.add(opcode(by_one ? Act::increment : Act::add_assign, variable.type.id), p.form, 0);
+    code_.add(opcode(by_one ? Act::increment : Act::add_assign, variable.type.id), place.form, 0);
     code_.jump(SM_JUMPTRUE, body);
   });
   code_.place(out);
@@ -353,12 +370,14 @@ void CodeWriter::count(Count& s) {
 
 // Calls the `finally` part of every try that is left, from the inside.
 void CodeWriter::leave_tries(size_t down_to) {
-  for (size_t i = tries_.size(); i-- > down_to;) {
-    if (tries_[i].has_last) code_.jump(SM_GOSUB, tries_[i].last);
+  for (size_t i = tries_.size(); i > down_to; --i) {
+    const TryScope& left = tries_[i - 1];
+    if (left.has_last) code_.jump(SM_GOSUB, left.last);
     code_.add(SM_POP_TRY);
   }
 }
 
+// `exit` and `continue`.
 void CodeWriter::leave(const Statement& s) {
   const bool exit = s.kind == Statement::leave;
   if (loops_.empty()) {
@@ -375,6 +394,7 @@ void CodeWriter::leave(const Statement& s) {
   code_.jump(SM_JUMP, exit ? loop.out : loop.again);
 }
 
+// `return`, with or without a value.
 void CodeWriter::give(Give& s) {
   if (std::ranges::any_of(tries_, &TryScope::in_last)) {
     errors_.add(s.line, u"a 'finally' part can't be left by 'return'");
@@ -411,25 +431,25 @@ bool CodeWriter::can_be_thrown(const Type& type) {
 }
 
 // Goes to `last` after the clause's code, and to the next clause when the exception is of another class.
-void CodeWriter::clause(Clause& c, PCode::Label last) {
+void CodeWriter::clause(Clause& clause, PCode::Label last) {
   const PCode::Label next = code_.label();
-  Type type = c.name ? check_.declared(c.type, {}) : Type(type_unknown);
+  Type type = clause.name ? check_.declared(clause.type, {}) : Type(type_unknown);
   if (type.known() && !can_be_thrown(type)) {
-    errors_.add(c.place.line, u"'%s' is no exception, so it can't be caught", c.type.name->text);
+    errors_.add(clause.place.line, u"'%s' is no exception, so it can't be caught", clause.type.name->text);
     type = type_unknown;
   }
   const size_t locals = check_.locals.size();
-  Local variable{.name = c.name, .type = type};
+  Local variable{.name = clause.name, .type = type};
   if (type.known()) {
-    variable.index = new_variable(c.name, type);
-    code_.line(c.place.line - base_line_);
+    variable.index = new_variable(clause.name, type);
+    code_.line(clause.place.line - base_line_);
     code_.add(SM_PUSH_LOCAL_VAR_RP, variable.index);
     code_.add(SM_CATCH_EXCEPTION);
     code_.jump(SM_JUMPFALSE, next);
   }
-  if (c.name) check_.locals.push_back(variable);
-  block(c.body);
-  if (c.name) check_.locals[locals].name = nullptr;  // known in its clause only
+  if (clause.name) check_.locals.push_back(variable);
+  block(clause.body);
+  if (clause.name) check_.locals[locals].name = nullptr;  // known in its clause only
   code_.jump(SM_JUMP, last);
   code_.place(next);
 }

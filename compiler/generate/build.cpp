@@ -33,17 +33,21 @@ Words split(const std::string& text) {
   return {std::istream_iterator<std::string>(in), {}};
 }
 
+// Whether a program can be run: by its path, or by a name that is found in PATH.
 bool is_program(const std::string& name) {
   if (name.find('/') != name.npos) return ::access(name.c_str(), X_OK) == 0;
-  std::istringstream folders(std::getenv("PATH") ? std::getenv("PATH") : "");
-  for (std::string folder; std::getline(folders, folder, ':');)
+  const char* const path = std::getenv("PATH");
+  std::istringstream folders(path ? path : "");
+  for (std::string folder; std::getline(folders, folder, ':');) {
     if (::access((folder + "/" + name).c_str(), X_OK) == 0) return true;
+  }
   return false;
 }
 
-// The user's choice, or the first that is there; empty when there is none.
+// The C++ compiler: the user's choice, or the first that is there; empty when there is none.
 Words find_cxx() {
-  if (const char* wanted = std::getenv("CXX"); wanted && *wanted) {
+  const char* const wanted = std::getenv("CXX");
+  if (wanted && *wanted) {
     const Words words = split(wanted);
     if (words.empty() || !is_program(words[0])) return {};
     return words;
@@ -66,12 +70,15 @@ class Jobs {
   Jobs(const Jobs&) = delete;
 
   size_t running() const { return running_.size(); }
+  // What the program prints goes into a file, where its errors can be read. False when it can't be started.
   bool start(Words words) {
     ++started_;
     Job job{0, folder_ / ("output" + std::to_string(started_))};
     std::vector<char*> arguments;
     for (std::string& word : words) arguments.push_back(word.data());
     arguments.push_back(nullptr);
+
+    // In a group of its own, so that the destructor can end it with all that it starts.
     posix_spawnattr_t attributes;
     ::posix_spawnattr_init(&attributes);
     ::posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);
@@ -80,6 +87,7 @@ class Jobs {
     ::posix_spawn_file_actions_addopen(&files, STDOUT_FILENO, job.output.c_str(), O_WRONLY | O_CREAT, 0600);
     ::posix_spawn_file_actions_adddup2(&files, STDOUT_FILENO, STDERR_FILENO);
     ::posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+
     const int error = ::posix_spawnp(&job.process, arguments[0], &files, &attributes, arguments.data(), environ);
     ::posix_spawn_file_actions_destroy(&files);
     ::posix_spawnattr_destroy(&attributes);
@@ -119,6 +127,7 @@ class Jobs {
 
 }  // namespace
 
+// What is kept from one call of the build to the next.
 struct MachineCodeWork {
   Words cxx;
   compiler::ModuleWriter writer;
@@ -141,6 +150,8 @@ bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::s
     if (!(file << text).flush()) throw std::system_error(errno, std::generic_category(), (path / name).string());
   };
   write("module.h", module_headers);
+
+  // The commands for each source, and for linking them all.
   Words link = cxx;
   const Words options = split(module_options);
   link.insert(link.end(), options.begin(), options.end());
@@ -149,8 +160,7 @@ bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::s
 
   Jobs jobs(path);
   const size_t at_once = std::max(1u, std::thread::hardware_concurrency());
-  // The last one is the table, which is nothing to speak of.
-  const size_t parts = units.size() - 1;
+  const size_t parts = units.size() - 1;  // without the last one, the table, which takes no time
   // Waits until no more than `most` of those that were started are running. False when one has failed, or the user has
   // cancelled.
   const auto wait = [&](size_t started, size_t most) {
@@ -167,6 +177,7 @@ bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::s
       build.error = u"The C++ compiler " + to_utf16(cxx[0]) + u" has failed:\n" + first_lines(failure);
     return false;
   };
+
   for (size_t i = 0; i < units.size(); ++i) {
     const std::string name = std::to_string(i);
     const std::string object = path / (name + ".o");
@@ -177,6 +188,7 @@ bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::s
     if (!wait(i, at_once - 1) || !jobs.start(words)) return give_up();
   }
   if (!wait(units.size(), 0)) return give_up();
+
   for (const char* library : {"libkxvm100.so", "libkxshr100.so"}) link.push_back(runtime_folder() + library);
   if (!jobs.start(link) || !wait(units.size() + 1, 0)) return give_up();
   return true;
@@ -206,7 +218,8 @@ bool cm_gen_group_code(ObThis* s, MachineCodeBuild& build, uint16_t group) try {
 
 bool cm_gen_finish_up(ObThis*, MachineCodeBuild& build, bool failed) try {
   const std::shared_ptr<MachineCodeWork> work = std::exchange(build.work, nullptr);
-  return failed || !work || compile(build, work->cxx, work->writer.finish());
+  if (failed || !work) return true;
+  return compile(build, work->cxx, work->writer.finish());
 } catch (const std::exception& error) {
   build.error = to_utf16(error.what());
   return false;

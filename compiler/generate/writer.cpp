@@ -12,6 +12,7 @@ namespace {
 // Each unit takes a second for the headers, and some 70 KB of memory for each hundred instructions.
 constexpr size_t instructions_of_unit = 4000;
 
+// The function of a routine is named after its fingerprint, which no other routine has.
 std::string name_of(const Fingerprint& print) {
   char name[40];
   std::snprintf(name, sizeof name, "r%016lx%016lx", print.high, print.low);
@@ -89,10 +90,12 @@ std::string operand_c(const MachineStep& step, const std::string& own) {
 std::string line_of(const MachineStep& step, bool runs_often) {
   const std::string at = std::to_string(step.at);
   const std::string own = "code[" + at + "]";
-  const bool plain_return = step.code == ins_RETURN_NUMBER || (step.code == ins_RETURN && step.b == 1);
+  bool is_quick_return = returns(step.code) && runs_often;
+  if (step.code == ins_RETURN_NUMBER) is_quick_return = true;
+  if (step.code == ins_RETURN && step.b == 1) is_quick_return = true;
   std::string macro;
   std::string operands;
-  if (plain_return || (returns(step.code) && runs_often)) {
+  if (is_quick_return) {
     macro = "RETURN";
     operands = std::to_string(step.a) + ", " + std::to_string(step.b) + ", ";
   } else if (returns(step.code)) {
@@ -125,26 +128,33 @@ std::vector<bool> often_run(const std::vector<MachineStep>& steps) {
 
 }  // namespace
 
+// All scripts of the group's own classes.
 void ModuleWriter::add_group(ObThis* s, OB_GROUP_DATA* group) {
   for (const ClassSlot& slot : group->types.classes) {
+    if (!slot.get()) continue;
     OB_GROUP_DATA* owner = group;
-    OB_CLASS_ENTRY* const type = slot.get() ? ob_get_class_entry(s, owner, slot->descriptor.id) : nullptr;
+    OB_CLASS_ENTRY* const type = ob_get_class_entry(s, owner, slot->descriptor.id);
     if (!type || owner != group) continue;
-    for (uint16_t prototype = 0; prototype < type->prototypes.size(); ++prototype)
+    for (uint16_t prototype = 0; prototype < type->prototypes.size(); ++prototype) {
       if (const auto routine = decode_apart(s, group, type, prototype)) add(*routine);
+    }
   }
 }
 
+// Writes one routine, unless another one has been the same.
 void ModuleWriter::add(const DecodedRoutine& routine) {
   const RoutineParts parts(routine);
   const std::vector<MachineStep>& steps = parts.steps;
   const Fingerprint print = parts.fingerprint();
-  if (!fingerprints_.insert(print).second) return;
+  const bool is_new = fingerprints_.insert(print).second;
+  if (!is_new) return;
   if (steps.size() > room_) {
     units_.emplace_back("#include \"module.h\"\nusing namespace kx;\n");
     room_ = std::max(steps.size(), instructions_of_unit);
   }
   room_ -= steps.size();
+
+  // What the routine releases, where it can be entered, and its variables.
   std::string& out = units_.back();
   out += "RELEASES(" + name_of(print) + ",";
   for (const RoutineParts::Released& one : parts.released)
@@ -162,6 +172,7 @@ void ModuleWriter::add(const DecodedRoutine& routine) {
     else
       out += "  VARIABLE(" + at + ", " + std::to_string(variable.word) + "u, " + std::to_string(variable.meta) + "u)\n";
   }
+
   const std::vector<bool> often = often_run(steps);
   for (size_t i = 0; i < steps.size(); ++i) out += line_of(steps[i], often[i]);
   out += "  __builtin_trap();\n}\n";

@@ -29,29 +29,33 @@ struct Opening {
   Tok kind(int i) const { return i >= 0 && i < count ? words[i].kind : Tok::line_end; }
 };
 
-bool is_access(const Opening& s) { return s.is(0, u"public") || s.is(0, u"private") || s.is(0, u"protected"); }
+bool has_access(const Opening& s) { return s.is(0, u"public") || s.is(0, u"private") || s.is(0, u"protected"); }
 
 // The block that a statement opens; false when it opens none.
 bool opens(const Opening& s, SourceBlock& b) {
+  constexpr int no_name = 9;  // behind all words
   const auto named = [&](SourceKind kind, int name) {
     b.kind = kind;
     b.name = name < s.count && s.words[name].name ? s.words[name].name->text : u"";
     return true;
   };
-  if (s.is(0, u"forward") && s.is(1, u"prototypes")) return named(SourceKind::forward_prototypes, 9);
-  if (s.is(0, u"forward") && s.ends_at(1)) return named(SourceKind::forward, 9);
-  if (s.is(0, u"external") && s.is(1, u"prototypes")) return named(SourceKind::external_prototypes, 9);
-  if ((s.is(0, u"global") || s.is(0, u"shared")) && s.is(1, u"variables")) return named(SourceKind::variables, 0);
-  if (s.is(0, u"instance") && s.is(1, u"variables")) return named(SourceKind::instance_variables, 9);
+  if (s.is(0, u"forward") && s.is(1, u"prototypes")) return named(SourceKind::forward_prototypes, no_name);
+  if (s.is(0, u"forward") && s.ends_at(1)) return named(SourceKind::forward, no_name);
+  if (s.is(0, u"external") && s.is(1, u"prototypes")) return named(SourceKind::external_prototypes, no_name);
+  if (s.is(0, u"global") && s.is(1, u"variables")) return named(SourceKind::variables, 0);
+  if (s.is(0, u"shared") && s.is(1, u"variables")) return named(SourceKind::variables, 0);
+  if (s.is(0, u"instance") && s.is(1, u"variables")) return named(SourceKind::instance_variables, no_name);
   if (s.is(0, u"global") && s.is(1, u"type")) return named(SourceKind::type, 2);
   if (s.is(0, u"type") && (s.is(2, u"from") || s.is(3, u"from"))) return named(SourceKind::type, 1);
   if (s.kind(0) == Tok::kw_event) {
     b.is_event = true;
     return named(SourceKind::script, s.is(1, u"type") ? 3 : 1);
   }
-  const int f = is_access(s) || s.is(0, u"global");
-  if (s.kind(f) == Tok::kw_function) return named(SourceKind::script, f + 2);
-  if (s.kind(f) == Tok::kw_subroutine) return named(SourceKind::script, f + 1);
+
+  // In front of these words may stand who can call the function.
+  const int word = has_access(s) || s.is(0, u"global") ? 1 : 0;
+  if (s.kind(word) == Tok::kw_function) return named(SourceKind::script, word + 2);
+  if (s.kind(word) == Tok::kw_subroutine) return named(SourceKind::script, word + 1);
   return false;
 }
 
@@ -62,6 +66,7 @@ bool has_scripts(const Opening& type) {
   return true;
 }
 
+// Whether the statement is the `end` of a block of this kind.
 bool closes(const Opening& s, SourceKind kind) {
   if (s.kind(0) != Tok::kw_end) return false;
   switch (kind) {
@@ -100,15 +105,19 @@ bool blank_line(std::u16string_view text, size_t at, size_t& stop) {
   return stop > at;
 }
 
+// Goes through the text once, statement by statement, and looks only at those that open or close a block.
 class Splitter {
  public:
   explicit Splitter(std::u16string_view text) : text_(text), scanner_(names_, text) {}
 
   std::vector<SourceBlock> run() {
+    const auto ends_statement = [](const Token& t) {
+      return t.kind == Tok::end || t.kind == Tok::line_end || t.kind == Tok::semicolon;
+    };
     Token t = scanner_.next();
     while (t.kind != Tok::end) {
       Opening s;
-      for (; t.kind != Tok::end && t.kind != Tok::line_end && t.kind != Tok::semicolon; t = scanner_.next()) s.add(t);
+      for (; !ends_statement(t); t = scanner_.next()) s.add(t);
       if (s.count) statement(s);
       if (t.kind != Tok::end) t = scanner_.next();
     }
@@ -117,6 +126,7 @@ class Splitter {
   }
 
  private:
+  // Between its opening and its end, a block has its statements for itself.
   void statement(const Opening& s) {
     if (open_ && closes(s, block_.kind)) {
       const size_t line_end = std::min(text_.find(u'\n', s.words[0].at), text_.size() - 1) + 1;
@@ -133,6 +143,7 @@ class Splitter {
     }
   }
 
+  // Most blocks belong to the type in front of them, as its scripts do.
   void open(SourceBlock&& next) {
     block_ = std::move(next);
     open_ = true;
@@ -140,6 +151,7 @@ class Splitter {
     if (kind != SourceKind::type && kind != SourceKind::variables && kind != SourceKind::forward) block_.owner = owner_;
   }
 
+  // The blank line behind a block belongs to no other.
   void close(uint32_t stop, uint32_t last_line) {
     block_.start = start_;
     block_.first_line = first_line_;
@@ -171,11 +183,14 @@ class Splitter {
       size_t after;
       if (line != text_.npos && line + 1 > start_ && blank_line(text_, line + 1, after)) stop = line + 1;
     }
-    uint32_t lines = first_line_;
-    for (size_t i = start_; i + 1 < stop; ++i) lines += text_[i] == u'\n';
-    close(uint32_t(stop), lines);
+    uint32_t last_line = first_line_;
+    for (size_t i = start_; i + 1 < stop; ++i) {
+      if (text_[i] == u'\n') ++last_line;
+    }
+    close(uint32_t(stop), last_line);
   }
 
+  // Text behind the last block becomes a part of it.
   void reopen() {
     block_ = std::move(blocks_.back());
     blocks_.pop_back();
@@ -201,6 +216,7 @@ std::vector<SourceBlock> scn_source(std::u16string_view text) { return Splitter(
 
 bool cm_is_word_reserved(std::u16string_view word) { return is_keyword(NameTable().find(word)->kind); }
 
+// Each file begins behind a line of the form -- NAME.EXTENSION --.
 std::vector<BundleFile> cm_split_bundle(std::u16string_view text) {
   std::vector<BundleFile> files;
   size_t begin = 0;
@@ -211,10 +227,10 @@ std::vector<BundleFile> cm_split_bundle(std::u16string_view text) {
   for (size_t at = 0; at < text.size(); ++line) {
     const size_t stop = std::min(text.find(u'\n', at), text.size());
     const size_t next = std::min(stop + 1, text.size());
-    std::u16string_view s = text.substr(at, stop - at);
-    while (!s.empty() && (s.back() == u'\r' || s.back() == u' ' || s.back() == u'\t')) s.remove_suffix(1);
-    if (s.size() > 6 && s.starts_with(u"-- ") && s.ends_with(u" --")) {
-      const std::u16string_view name = s.substr(3, s.size() - 6);
+    std::u16string_view heading = text.substr(at, stop - at);
+    heading = heading.substr(0, heading.find_last_not_of(u"\r \t") + 1);
+    if (heading.size() > 6 && heading.starts_with(u"-- ") && heading.ends_with(u" --")) {
+      const std::u16string_view name = heading.substr(3, heading.size() - 6);
       const bool is_file = name.find(u'.') != name.npos && name.find_first_of(u" \t/\\") == name.npos;
       if (is_file) {
         end_file(at);

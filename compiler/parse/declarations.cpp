@@ -11,6 +11,7 @@ constexpr uint64_t max_items = 1 << 28;
 constexpr size_t max_parameters = 255;
 }  // namespace
 
+// long, also decimal(2) and blob(16)
 TypeName Parser::type_name() {
   TypeName t;
   t.place = place();
@@ -34,6 +35,7 @@ int32_t Parser::bound() {
   return int32_t(negative ? -value : value);
 }
 
+// [], [10], [0 to 9, 5], or nothing
 Bounds Parser::bounds() {
   Bounds b;
   if (!accept(Tok::open_square)) return b;
@@ -60,6 +62,7 @@ Bounds Parser::bounds() {
   return b;
 }
 
+// NAME, perhaps with bounds, and its first value or the functions of a property
 void Parser::field(Variable& v) {
   v.place = place();
   v.name = need_name(u"a name");
@@ -152,6 +155,7 @@ void Parser::closing(const char16_t* word, uint32_t line) {
   if (!at(Tok::end)) errors_.add(look().line, u"expected a function, an event or a type but found %s", found());
 }
 
+// A section of variables. Words such as `private:` hold for the lines behind them.
 std::span<Variable> Parser::variables() {
   std::vector<Variable> list;
   if (!opening({u"variables"})) return {};
@@ -189,6 +193,7 @@ uint8_t Parser::access_word() {
   return 0;
 }
 
+// A section of prototypes, one in each line.
 std::span<Prototype> Parser::prototypes(bool external) {
   std::vector<Prototype> list;
   if (!opening({u"prototypes"})) return {};
@@ -253,6 +258,7 @@ Prototype Parser::header(bool external) {
   return p;
 }
 
+// event [type TYPE] NAME, and then parameters or the system event that it is bound to
 Prototype Parser::event_line() {
   Prototype p;
   p.event = true;
@@ -317,6 +323,7 @@ std::span<TypeName> Parser::throws_list() {
   return arena_.list(list);
 }
 
+// A type from its first line to its `end`. After an error in the first line, the others are read for theirs.
 TypeDeclaration* Parser::type_declaration() {
   if (!opening({u"type"})) return nullptr;
   TypeDeclaration* t = arena_.make<TypeDeclaration>();
@@ -355,7 +362,8 @@ TypeDeclaration* Parser::type_declaration() {
   t->properties = arena_.list(properties);
   t->events = arena_.list(events);
   t->items = arena_.list(items);
-  return t->name ? t : nullptr;
+  if (!t->name) return nullptr;
+  return t;
 }
 
 // One line of a type block: a value of an enumeration, a section such as `private:`, an event, the value of an

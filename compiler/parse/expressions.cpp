@@ -129,11 +129,13 @@ Expr* Parser::power() {
   while (at(Tok::power)) {
     Place p = place();
     take();
-    e = join(Op::power, p, e, at(Tok::minus) ? negated() : operand());
+    Expr* exponent = at(Tok::minus) ? negated() : operand();
+    e = join(Op::power, p, e, exponent);
   }
   return e;
 }
 
+// A value, a name or something in brackets, with all that stands behind it.
 Expr* Parser::operand() {
   Place p = place();
   switch (look().kind) {
@@ -183,6 +185,7 @@ Expr* Parser::operand() {
   return suffixes(e);
 }
 
+// Fields, functions and items of what stands in front: .name, .name(...) and [...].
 Expr* Parser::suffixes(Expr* e) {
   for (;;) {
     measured(e);
@@ -207,7 +210,8 @@ Expr* Parser::member(Expr* object) {
   const auto flag_here = [&]() -> uint8_t {
     if (at(Tok::kw_event)) return call_event;
     if (at_word(u"post")) return call_post;
-    return at_word(u"dynamic") ? call_dynamic : 0;
+    if (at_word(u"dynamic")) return call_dynamic;
+    return 0;
   };
   uint8_t flags = 0;
   while (flag_here() && look(1).name) {
@@ -228,6 +232,7 @@ Expr* Parser::member(Expr* object) {
   return e;
 }
 
+// Expressions between commas, up to the closing bracket.
 std::span<Expr*> Parser::arguments(Tok close, const char16_t* wanted) {
   std::vector<Expr*> list;
   if (accept(close)) return {};
@@ -246,6 +251,7 @@ std::span<Expr*> Parser::arguments(Tok close, const char16_t* wanted) {
   }
 }
 
+// create CLASS, or create using TEXT
 Expr* Parser::creation() {
   Expr* e = node(Expr::create, place());
   take();
@@ -259,6 +265,7 @@ Expr* Parser::creation() {
   return e;
 }
 
+// Whole numbers have the smallest type that holds them.
 Expr* Parser::literal() {
   const Token t = take();
   Expr* e = node(Expr::literal, {t.line, t.at});

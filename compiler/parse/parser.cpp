@@ -21,6 +21,7 @@ const Token& Parser::look(int ahead) {
   return ahead_[(first_ + ahead) & 7];
 }
 
+// The words read ahead lie in a ring of eight.
 Token Parser::take() {
   Token t = look();
   first_ = (first_ + 1) & 7;
@@ -29,6 +30,7 @@ Token Parser::take() {
   return t;
 }
 
+// Goes on from another place of the text. Words that were read ahead are forgotten.
 void Parser::move_to(uint32_t at, uint32_t line) {
   count_ = 0;
   scanner_.move_to(at, line);
@@ -59,11 +61,13 @@ void Parser::end_statement(const char16_t* wanted) {
   if (!at(Tok::end)) take();
 }
 
+// To the start of the next statement, after an error in this one.
 void Parser::skip_statement() {
   while (!at_statement_end()) take();
   if (!at(Tok::end)) take();
 }
 
+// The name of a declaration that couldn't be read is noted, so that its uses aren't errors of their own.
 void Parser::skip_declaration() {
   if (declaring_) errors_.lose(declaring_->text);
   declaring_ = nullptr;
@@ -93,6 +97,7 @@ std::u16string Parser::found() {
   return u"'" + std::u16string(word.substr(0, word.find_first_of(u"\r\n"))) + u"'";
 }
 
+// If the word itself can't be read, that is the error.
 void Parser::expected(const char16_t* wanted) {
   const Token& t = look();
   if (t.kind == Tok::error) stop(t.line, u"%s: %s", found(), t.problem);
@@ -115,6 +120,7 @@ Name Parser::need_name(const char16_t* wanted) {
   expected(wanted);
 }
 
+// The value of a text, which lives as long as the tree.
 std::u16string_view Parser::text_literal(const Token& t) {
   char16_t bad;
   std::u16string value = text_value(scanner_.text().substr(t.at, t.length), bad);

@@ -21,6 +21,7 @@ const char* const sql_words[] = {"connect", "disconnect", "commit",     "rollbac
 
 bool is_letter(char16_t c) { return unsigned((c | 0x20) - u'a') < 26; }
 
+// The same for all letter cases of a name.
 uint32_t hash_lower(std::u16string_view text) {
   uint32_t h = 2166136261u;
   for (char16_t c : text) h = (h ^ to_lower(c)) * 16777619u;
@@ -38,8 +39,13 @@ bool equals_lower(std::u16string_view lower, std::u16string_view text) {
 
 // U+0001 begins internal names; signs and letters beyond ASCII belong to names, blanks of all sorts don't.
 bool starts_name(char16_t c) {
-  if (c < 0x80) return is_letter(c) || c == u'_' || c == u'#' || c == u'%' || c == u'$' || c == 1;
-  return c > 0xA0 && !(c >= 0x2000 && c <= 0x206F) && c != 0x3000 && c != 0xFEFF && c < 0xFFF0;
+  if (c < 0x80) {
+    const bool is_sign = c == u'_' || c == u'#' || c == u'%' || c == u'$';
+    return is_letter(c) || is_sign || c == 1;
+  }
+  if (c <= 0xA0 || c >= 0xFFF0) return false;
+  const bool is_blank = (c >= 0x2000 && c <= 0x206F) || c == 0x3000 || c == 0xFEFF;
+  return !is_blank;
 }
 
 bool continues_name(char16_t c) { return starts_name(c) || is_digit(c); }
@@ -51,14 +57,18 @@ NameTable::NameTable() {
   for (const char* word : sql_words) const_cast<NameText*>(find(word))->sql = true;
 }
 
+// Gives the one text that stands for this name, and makes it if the name is new.
 Name NameTable::find(std::u16string_view text) {
+  // The name's own slot, or the next free one.
   uint32_t hash = hash_lower(text);
   size_t mask = slots_.size() - 1;
   size_t i = hash & mask;
   while (slots_[i].second) {
-    if (slots_[i].first == hash && equals_lower(slots_[i].second->text, text)) return slots_[i].second;
+    const auto& [known_hash, known] = slots_[i];
+    if (known_hash == hash && equals_lower(known->text, text)) return known;
     i = (i + 1) & mask;
   }
+
   all_.push_back(std::make_unique<NameText>());
   all_.back()->text = to_lower(text);
   slots_[i] = {hash, all_.back().get()};
@@ -72,6 +82,7 @@ Name NameTable::find(const char* ascii) {
   return find(std::u16string(s.begin(), s.end()));
 }
 
+// The table stays half empty, so that names are found at once.
 void NameTable::grow() {
   auto old = std::move(slots_);
   slots_.assign(old.size() * 2, {});
@@ -98,17 +109,21 @@ bool Scanner::line_continues() const {
 bool Scanner::skip_blanks(Token& t) {
   for (;; t.after_blank = true) {
     char16_t c = look();
-    if (c == u' ' || c == u'\t' || c == u'\r' || c == 0xFEFF || c == 0xA0) {
+    const bool is_blank = c == u' ' || c == u'\t' || c == u'\r' || c == 0xFEFF || c == 0xA0;
+    const bool may_begin_comment = c == u'/' || (sql_ && c == u'-');
+    if (is_blank) {
       ++at_;
     } else if (c == u'\n' && sql_) {
       ++at_;
       ++line_;
-    } else if ((c == u'/' || (c == u'-' && sql_)) && look(1) == c) {
+    } else if (may_begin_comment && look(1) == c) {
       at_ = uint32_t(std::min(text_.find(u'\n', at_), text_.size()));
     } else if (c == u'/' && look(1) == u'*') {
       size_t stop = text_.find(u"*/", at_ + 2);
       if (stop == text_.npos) return false;
-      for (; at_ < stop + 2; ++at_) line_ += text_[at_] == u'\n';
+      for (; at_ < stop + 2; ++at_) {
+        if (text_[at_] == u'\n') ++line_;
+      }
     } else if (c == u'&' && line_continues()) {
       at_ = uint32_t(std::min(text_.find(u'\n', at_), text_.size()));
       if (at_ < text_.size()) {
@@ -121,6 +136,7 @@ bool Scanner::skip_blanks(Token& t) {
   }
 }
 
+// The next word or sign. What can't be read is a word, too, which says why.
 Token Scanner::next() {
   Token t;
   const bool ok = skip_blanks(t);
@@ -130,23 +146,25 @@ Token Scanner::next() {
     t.kind = Tok::error;
     t.problem = u"this comment has no end: */ is missing";
     at_ = uint32_t(text_.size());
-  } else if (at_ >= text_.size()) {
+    t.length = at_ - t.at;
     return t;
+  }
+  if (at_ >= text_.size()) return t;
+
+  const char16_t c = text_[at_];
+  const bool begins_number = is_digit(c) || (c == u'.' && is_digit(look(1)));
+  if (c == u'\n') {
+    t.kind = Tok::line_end;
+    ++at_;
+    ++line_;
+  } else if (starts_name(c)) {
+    scan_name(t);
+  } else if (begins_number) {
+    scan_number(t);
+  } else if (c == u'"' || c == u'\'') {
+    scan_text(t);
   } else {
-    char16_t c = text_[at_];
-    if (c == u'\n') {
-      t.kind = Tok::line_end;
-      ++at_;
-      ++line_;
-    } else if (starts_name(c)) {
-      scan_name(t);
-    } else if (is_digit(c) || (c == u'.' && is_digit(look(1)))) {
-      scan_number(t);
-    } else if (c == u'"' || c == u'\'') {
-      scan_text(t);
-    } else {
-      scan_sign(t);
-    }
+    scan_sign(t);
   }
   t.length = at_ - t.at;
   return t;
@@ -165,18 +183,25 @@ void Scanner::scan_name(Token& t) {
   t.kind = t.name->kind;
 }
 
+// 12, 12.5 or 1.2e-5
 void Scanner::scan_number(Token& t) {
+  const auto skip_digits = [this] {
+    while (is_digit(look())) ++at_;
+  };
   t.kind = Tok::whole;
-  while (is_digit(look())) ++at_;
+  skip_digits();
   if (look() == u'.' && is_digit(look(1))) {
     t.kind = Tok::decimal;
-    for (++at_; is_digit(look());) ++at_;
+    ++at_;
+    skip_digits();
   }
   if ((look() | 0x20) == u'e') {
-    size_t sign = look(1) == u'+' || look(1) == u'-';
-    if (is_digit(look(1 + sign))) {
+    const bool has_sign = look(1) == u'+' || look(1) == u'-';
+    const uint32_t exponent = has_sign ? 2 : 1;  // where its digits begin
+    if (is_digit(look(exponent))) {
       t.kind = Tok::real;
-      for (at_ += uint32_t(1 + sign); is_digit(look());) ++at_;
+      at_ += exponent;
+      skip_digits();
     }
   }
   if (!continues_name(look())) return;
@@ -185,6 +210,7 @@ void Scanner::scan_number(Token& t) {
   t.problem = u"a name can't begin with a digit";
 }
 
+// A text ends at its quote. The sign ~ takes the next character into the text, even a quote.
 void Scanner::scan_text(Token& t) {
   const char16_t quote = text_[at_];
   ++at_;
@@ -192,7 +218,8 @@ void Scanner::scan_text(Token& t) {
     const char16_t c = look();
     if (at_ >= text_.size() || c == u'\n') {
       t.kind = Tok::error;
-      t.problem = quote == u'"' ? u"this text has no end: \" is missing" : u"this text has no end: ' is missing";
+      t.problem = u"this text has no end: ' is missing";
+      if (quote == u'"') t.problem = u"this text has no end: \" is missing";
       return;
     }
     if (c == quote) break;
@@ -204,7 +231,8 @@ void Scanner::scan_text(Token& t) {
 
 void Scanner::scan_sign(Token& t) {
   static const struct {
-    char16_t first, second;
+    char16_t first;
+    char16_t second;
     Tok kind;
   } pairs[] = {{u'<', u'>', Tok::not_equal},     {u'<', u'=', Tok::less_equal},      {u'>', u'=', Tok::greater_equal},
                {u'+', u'=', Tok::add_assign},    {u'-', u'=', Tok::subtract_assign}, {u'*', u'=', Tok::multiply_assign},
@@ -219,7 +247,7 @@ void Scanner::scan_sign(Token& t) {
                  {u'{', Tok::open_curly},   {u'}', Tok::close_curly}};
   const char16_t c = text_[at_];
   ++at_;
-  const char16_t d = look();
+  const char16_t d = look();  // the next one, which may belong to it
   if (c == u'.' && d == u'.' && look(1) == u'.') {
     at_ += 2;
     t.kind = Tok::ellipsis;
@@ -259,8 +287,11 @@ std::u16string text_value(std::u16string_view literal, char16_t& bad) {
     char16_t meaning = 0;
     for (const auto& code : codes)
       if (code[0] == to_lower(literal[i])) meaning = code[1];
-    if (!meaning) bad = literal[i];
-    value += meaning ? meaning : literal[i];
+    if (!meaning) {
+      bad = literal[i];
+      meaning = literal[i];
+    }
+    value += meaning;
   }
   return value;
 }

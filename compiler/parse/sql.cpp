@@ -8,6 +8,8 @@
 
 namespace kx::compiler {
 
+// Reads one statement. It goes by the parser's words where the form is fixed, and by characters where the text is the
+// database's: to_words() and to_text() change between them.
 class SqlReader {
  public:
   SqlReader(Parser& parser, SqlStatement& s) : p_(parser), s_(s), text_(parser.scanner_.text()) {}
@@ -43,7 +45,10 @@ class SqlReader {
   void blank();
   std::u16string_view peek_word(uint32_t at) const;
   char16_t look(uint32_t ahead = 0) const { return at_ + ahead < text_.size() ? text_[at_ + ahead] : u'\0'; }
-  void step() { line_ += text_[at_++] == u'\n'; }
+  void step() {
+    if (text_[at_] == u'\n') ++line_;
+    ++at_;
+  }
   void to_words(size_t ahead = 0) { p_.move_to(at_ + uint32_t(ahead), line_); }
   void to_text() {
     at_ = p_.look().at;
@@ -79,6 +84,7 @@ SqlStatement* Parser::sql_declaration() {
   }
 }
 
+// Whatever happens, the scanner goes on as for scripts.
 void SqlReader::read() {
   to_text();
   p_.scanner_.set_sql(true);
@@ -117,7 +123,11 @@ void SqlReader::statement() {
     case Kind::insert:
     case Kind::update:
     case Kind::remove:
-    case Kind::update_blob: to_text(); return statement_text(s_.kind == Kind::select || s_.kind == Kind::select_blob);
+    case Kind::update_blob: {
+      const bool has_outputs = s_.kind == Kind::select || s_.kind == Kind::select_blob;
+      to_text();
+      return statement_text(has_outputs);
+    }
     default: break;
   }
   p_.take();
@@ -135,8 +145,8 @@ void SqlReader::statement() {
 
 // Reads the ';'. Where it is missing, the error is told in the line before, not where the next statement begins.
 void SqlReader::end() {
-  if (!p_.at(Tok::semicolon) && (p_.look().line > p_.last_line_ || p_.at(Tok::end)))
-    p_.stop(p_.last_line_, u"expected ';' at the end of the SQL statement");
+  const bool is_behind_line = p_.look().line > p_.last_line_ || p_.at(Tok::end);
+  if (is_behind_line && !p_.at(Tok::semicolon)) p_.stop(p_.last_line_, u"expected ';' at the end of the SQL statement");
   to_text();
   p_.need(Tok::semicolon, u"';' at the end of the SQL statement");
   ++at_;
@@ -172,6 +182,7 @@ Expr* SqlReader::source() {
   return host_variable().value;
 }
 
+// open NAME, execute NAME, execute immediate TEXT; the first two may have a staging area and values for it
 void SqlReader::open_or_execute(Kind kind) {
   if (kind == Kind::execute && p_.at_word(u"immediate") && p_.look(1).kind != Tok::semicolon) {
     p_.take();
@@ -180,7 +191,7 @@ void SqlReader::open_or_execute(Kind kind) {
     return transaction();
   }
   s_.staging = p_.reference();
-  s_.cursor = s_.staging->kind == Expr::named ? s_.staging->name : nullptr;
+  if (s_.staging->kind == Expr::named) s_.cursor = s_.staging->name;
   if (p_.accept_word(u"using")) {
     if (p_.accept_word(u"descriptor")) s_.descriptor = p_.reference();
     else s_.inputs = host_list();
@@ -188,6 +199,7 @@ void SqlReader::open_or_execute(Kind kind) {
   end();
 }
 
+// fetch [DIRECTION] NAME into :variables, or using descriptor
 void SqlReader::fetch() {
   // clang-format off
   static const struct { const char16_t* word; SqlStatement::Direction direction; } words[] = {
@@ -256,6 +268,7 @@ void SqlReader::blank() {
   if (!out_.empty() && !is_blank(out_.back())) out_ += u' ';
 }
 
+// The name that begins there, or nothing.
 std::u16string_view SqlReader::peek_word(uint32_t at) const {
   uint32_t stop = at;
   while (stop < text_.size() && continues_name(text_[stop])) ++stop;
@@ -371,6 +384,7 @@ bool SqlReader::carries_on() {
   return p_.look().at > at_;
 }
 
+// Copies the statement up to its ';'. Comments and line continuations are left out, host variables become inputs.
 void SqlReader::statement_text(bool outputs) {
   const bool one_line = s_.kind == Kind::select_blob || s_.kind == Kind::update_blob;
   for (;;) {
@@ -414,6 +428,7 @@ void SqlReader::statement_text(bool outputs) {
   finish_text();
 }
 
+// The text, with the places of its inputs.
 void SqlReader::finish_text() {
   while (!out_.empty() && is_blank(out_.back())) out_.pop_back();
   s_.text = p_.arena_.text(out_);

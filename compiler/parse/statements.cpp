@@ -46,7 +46,8 @@ bool Parser::closes_outer() {
 }
 
 std::u16string Parser::found_end() {
-  return look(1).name ? u"'end " + look(1).name->text + u"'" : std::u16string(u"'end'");
+  if (!look(1).name) return u"'end'";
+  return u"'end " + look(1).name->text + u"'";
 }
 
 // A word that ends or divides no block is reported and passed over.
@@ -86,6 +87,7 @@ Statement* Parser::body() {
   return first;
 }
 
+// A declaration that has an error at its end is kept, but its variables have no type, so that their uses aren't errors.
 Statement* Parser::statement() {
   switch (look().kind) {
     case Tok::kw_if: return choice();
@@ -106,6 +108,7 @@ Statement* Parser::statement() {
   return s;
 }
 
+// The statements within a block, whose beginning is noted for messages.
 Statement* Parser::block_body(const char16_t* what, uint32_t line) {
   if (open_.size() >= max_blocks) {
     errors_.add(line, u"blocks are nested too deeply: move some of them into a function");
@@ -131,8 +134,11 @@ void Parser::close_block(const char16_t* what, uint32_t line) {
     errors_.add(line, u"the '%s' of this line has no 'end %s'", what, what);
     return;
   }
+
   const bool at_end = at(Tok::kw_end);
-  errors_.add(look().line, u"expected 'end %s' but found %s", what, at_end && look(1).name ? found_end() : found());
+  std::u16string instead = found();
+  if (at_end && look(1).name) instead = found_end();
+  errors_.add(look().line, u"expected 'end %s' but found %s", what, instead);
   const bool ended = at_end || at_false_end(what);
   skip_statement();
   if (ended) return;
@@ -148,6 +154,8 @@ bool Parser::at_elseif() {
   return true;
 }
 
+// An `if`, either in one line or with parts that have lines of their own. After an error in its condition, the parts
+// are read all the same.
 Statement* Parser::choice() {
   const uint32_t line = take().line;
   Choice* s = statement_node<Choice>(Statement::choice, line);
@@ -323,7 +331,8 @@ Statement* Parser::simple_statement() {
   const bool three_names = look().name && look(1).name && look(2).name;
   if (three_names && !at_word(u"using", 1) && std::ranges::count(data_definitions, look().name->text))
     stop(line, u"SQL that begins with '%s' is run as a text: execute immediate :text;", look().name->text);
-  return at_declaration() ? declaration() : assignment_or_call();
+  if (at_declaration()) return declaration();
+  return assignment_or_call();
 }
 
 // A statement that begins with an SQL word is SQL unless it goes on like a call or an assignment.
@@ -366,6 +375,7 @@ Statement* Parser::declaration() {
   return s;
 }
 
+// Both begin with an operand; the sign behind it tells which it is.
 Statement* Parser::assignment_or_call() {
   const uint32_t line = look().line;
   uint8_t flags = 0;
@@ -376,7 +386,8 @@ Statement* Parser::assignment_or_call() {
   }
   Expr* target = operand();
   if (flags) {
-    if (target->kind != Expr::call || target->left) stop(line, u"expected a function and its arguments after 'post'");
+    const bool is_plain_call = target->kind == Expr::call && !target->left;
+    if (!is_plain_call) stop(line, u"expected a function and its arguments after 'post'");
     target->flags |= flags;
   }
   Op op = Op::add;
@@ -394,10 +405,13 @@ Statement* Parser::assignment_or_call() {
     case Tok::divide_assign: op = Op::divide; break;
     case Tok::equal: break;
     default: {
-      if (target->kind == Expr::named)
-        stop(line, u"'%s' is no statement: %s", target->name->text,
-             target->name->text == u"break" ? u"'exit' leaves a loop" : u"expected '=', '(' or a name after it");
-      if (target->kind != Expr::call) expected(target->kind == Expr::member ? u"'=' or '('" : u"'='");
+      if (target->kind == Expr::named) {
+        const std::u16string& name = target->name->text;
+        if (name == u"break") stop(line, u"'break' is no statement: 'exit' leaves a loop");
+        stop(line, u"'%s' is no statement: expected '=', '(' or a name after it", name);
+      }
+      if (target->kind == Expr::member) expected(u"'=' or '('");
+      if (target->kind != Expr::call) expected(u"'='");
       Evaluate* s = statement_node<Evaluate>(Statement::evaluate, line);
       s->value = target;
       return s;
@@ -417,6 +431,7 @@ Statement* Parser::statements() {
   return first;
 }
 
+// A function or event from its header to its `end`.
 Script* Parser::script(bool with_body) {
   if (!opening({u"function", u"subroutine", u"event"})) return nullptr;
   Script* s = arena_.make<Script>();
@@ -429,7 +444,11 @@ Script* Parser::script(bool with_body) {
     s->header.name = nullptr;
   }
   s->last_line = line;
-  if (!with_body) return s->header.name ? s : nullptr;
+  if (!with_body) {
+    if (!s->header.name) return nullptr;
+    return s;
+  }
+
   s->body = body();
   const char16_t* word = u"subroutine";
   if (s->header.has_result) word = u"function";
@@ -444,7 +463,8 @@ Script* Parser::script(bool with_body) {
   }
   skip_line_ends();
   if (!at(Tok::end)) errors_.add(look().line, u"expected a function, an event or a type but found %s", found());
-  return s->header.name ? s : nullptr;
+  if (!s->header.name) return nullptr;
+  return s;
 }
 
 }  // namespace kx::compiler

@@ -17,6 +17,7 @@ static int failure(void) {
   return 1;
 }
 
+/* The descendants of the class with that index, each with its own ones below it. */
 static void show_below(const OBHierarchyEntry* all, size_t count, int32_t parent, int depth) {
   for (size_t i = 0; i < count; ++i) {
     if (all[i].parent != parent) continue;
@@ -39,30 +40,42 @@ static int show_all(void) {
   return 0;
 }
 
-static void show_function(const OBPrototype* f) {
-  printf("  %s%s%s%s (", f->is_event ? "event " : "", f->return_type, *f->return_type ? " " : "", f->name);
-  for (size_t i = 0; i < f->argument_count; ++i)
-    printf("%s%s%s %s%s", i ? ", " : "", f->arguments[i].passing == OB_BY_REFERENCE ? "ref " : "", f->arguments[i].type,
-           f->arguments[i].name, f->arguments[i].bounds);
+static void show_function(const OBPrototype* function) {
+  printf("  ");
+  if (function->is_event) printf("event ");
+  if (*function->return_type) printf("%s ", function->return_type);
+  printf("%s (", function->name);
+  for (size_t i = 0; i < function->argument_count; ++i) {
+    const OBArgument* argument = &function->arguments[i];
+    if (i > 0) printf(", ");
+    if (argument->passing == OB_BY_REFERENCE) printf("ref ");
+    printf("%s %s%s", argument->type, argument->name, argument->bounds);
+  }
   puts(")");
 }
 
 static int show_class(OBClass type) {
-  for (OBClass next = type; next;) {
+  /* The class and its ancestors, up to the first built-in one, in a line. */
+  OBClass next = type;
+  while (next) {
     const OBClassInfo* info = rtGetClassDescrip(tool, next);
     if (!info) return failure();
-    printf("%s%s%s%s", next == type ? "" : " from ", info->name, info->is_built_in ? "" : " in ", info->source);
+    if (next != type) printf(" from ");
+    printf("%s", info->name);
+    if (!info->is_built_in) printf(" in %s", info->source);
     next = info->is_built_in ? 0 : info->ancestor;
     ob_free_memory(info);
   }
   puts("");
 
+  /* Its own fields and functions. */
   size_t count;
   const OBVariable* fields = ob_get_instance_field_info(tool, type, &count);
   if (!fields) return failure();
-  for (size_t i = 0; i < count; ++i)
-    if (!(fields[i].flags & (OB_INHERITED | OB_BUILT_IN)))
-      printf("  %s %s%s\n", fields[i].type, fields[i].name, fields[i].bounds);
+  for (size_t i = 0; i < count; ++i) {
+    if (fields[i].flags & (OB_INHERITED | OB_BUILT_IN)) continue;
+    printf("  %s %s%s\n", fields[i].type, fields[i].name, fields[i].bounds);
+  }
   ob_free_memory(fields);
 
   const OBPrototype* functions = ob_get_type_proto_names(tool, type, OB_FUNCTIONS_AND_EVENTS, 0, &count);
@@ -72,7 +85,8 @@ static int show_class(OBClass type) {
   return 0;
 }
 
-/* Scripts can also put the names of classes together as texts, which nobody but their author can rename. */
+/* Scripts can also put the names of classes together as texts, which nobody but their author can rename. So this tells
+ * which sources still have the old name. */
 static int rename_class(const char* library, OBClass type, const char* old, const char* name) {
   if (!ob_rename_group(tool, type, name)) return failure();
   size_t count;
@@ -80,8 +94,9 @@ static int rename_class(const char* library, OBClass type, const char* old, cons
   if (!entries) return failure();
   for (size_t i = 0; i < count; ++i) {
     const char* extension = strrchr(entries[i].name, '.');
-    const char* text =
-        extension && !strncmp(extension, ".sr", 3) ? ob_read_source_entry(library, entries[i].name) : NULL;
+    const int is_source = extension && !strncmp(extension, ".sr", 3);
+    if (!is_source) continue;
+    const char* text = ob_read_source_entry(library, entries[i].name);
     if (text && strstr(text, old)) printf("%s still has the old name\n", entries[i].name);
     ob_free_memory(text);
   }
@@ -90,15 +105,23 @@ static int rename_class(const char* library, OBClass type, const char* old, cons
 }
 
 int main(int count, char** words) {
-  if (count < 2 || count > 4) return fprintf(stderr, "%s LIBRARY [CLASS [NEW_NAME]]\n", words[0]), 2;
+  if (count < 2 || count > 4) {
+    fprintf(stderr, "%s LIBRARY [CLASS [NEW_NAME]]\n", words[0]);
+    return 2;
+  }
   const char* library = words[1];
   tool = ob_mgr_init(&library, 1);
+  if (!tool) return failure();
+
+  /* For a tool, a library that isn't there is one that it may make. Only reading it shows that it is missing. */
   size_t entries;
-  const OBEntry* directory = tool ? ob_scan_lib_directory(library, &entries) : NULL;
-  if (!directory) return failure(); /* for a tool, a library that isn't there is one that it may make */
+  const OBEntry* directory = ob_scan_lib_directory(library, &entries);
+  if (!directory) return failure();
   ob_free_memory(directory);
+
   if (count == 2) return show_all();
   const OBClass type = ob_global_reference(tool, words[2]);
   if (!type) return failure();
-  return count == 3 ? show_class(type) : rename_class(library, type, words[2], words[3]);
+  if (count == 3) return show_class(type);
+  return rename_class(library, type, words[2], words[3]);
 }

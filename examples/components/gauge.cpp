@@ -20,7 +20,7 @@ constexpr IID events_id = {0x7C1E4A11, 0x22B3, 0x4D5E, {0x91, 1, 2, 3, 4, 5, 6, 
 // clang-format off
 enum Member : DISPID { value_member, maximum_member, half_member, fail_member };
 enum Event : DISPID { changing_event = 1, click_event, context_event };
-constexpr const char16_t* names[] = {u"value", u"maximum", u"half", u"fail"};
+constexpr std::u16string_view names[] = {u"value", u"maximum", u"half", u"fail"};
 
 constexpr ELEMDESC changing_parameters[] = {{u"value", {VT_I4}, PARAMFLAG_FIN}, {u"refuse", {VT_PTR, VT_BOOL}, PARAMFLAG_FOUT}};
 constexpr ELEMDESC click_parameters[] = {{u"value", {VT_I4}, PARAMFLAG_FIN}};
@@ -43,10 +43,12 @@ constexpr TYPEATTR types[] = {
 constexpr TLIBATTR tables{u"Gauges", u"", {}, 1, 0, 0, 3, types, nullptr, 0};
 // clang-format on
 
+// The description of one of the types above.
 HRESULT type_information(uint32_t index, ITypeInfo** out) {
   Held<ITypeLib> library;
   const HRESULT made = CreateTypeLib(&tables, library.out());
-  return FAILED(made) ? made : library->GetTypeInfo(index, out);
+  if (FAILED(made)) return made;
+  return library->GetTypeInfo(index, out);
 }
 
 // ---- The control
@@ -57,11 +59,11 @@ class ConnectionPoint final : public Component<IConnectionPoint> {
  public:
   HRESULT Advise(IUnknown* sink, uint32_t* cookie) override {
     const auto found = Held<Sink>::asked_of(sink);
-    if (found) {
-      sinks.emplace(*cookie = ++last_, found);
-      return S_OK;
-    }
-    return E_NOINTERFACE;
+    if (!found) return E_NOINTERFACE;
+    ++last_;
+    sinks.emplace(last_, found);
+    *cookie = last_;
+    return S_OK;
   }
   HRESULT Unadvise(uint32_t cookie) override { return sinks.erase(cookie) ? S_OK : CONNECT_E_NOCONNECTION; }
   std::map<uint32_t, Held<Sink>> sinks;
@@ -70,7 +72,12 @@ class ConnectionPoint final : public Component<IConnectionPoint> {
   uint32_t last_ = 0;
 };
 
-constexpr uint32_t key_down = 0x100, left_down = 0x201, right_up = 0x205, focus_gained = 7, focus_lost = 8;
+// Messages
+constexpr uint32_t focus_gained = 7;
+constexpr uint32_t focus_lost = 8;
+constexpr uint32_t key_down = 0x100;
+constexpr uint32_t left_down = 0x201;
+constexpr uint32_t right_up = 0x205;
 
 class Gauge final
     : public Visible<IPersistStreamInit, IOleControl, IDispatch, IProvideClassInfo, IConnectionPointContainer> {
@@ -96,46 +103,37 @@ class Gauge final
   }
 
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
-    const int32_t filled = maximum_ ? int32_t(int64_t(size.width - 4) * value_ / maximum_) : 0;
+    constexpr int32_t border = 2;
+    constexpr uint32_t strong_blue = 0xC08040;
+    constexpr uint32_t pale_blue = 0xD8B090;
+    int32_t filled = 0;
+    if (maximum_) filled = int32_t(int64_t(size.width - 2 * border) * value_ / maximum_);
     canvas->FillRectangle(0, 0, size.width, size.height, back_);
-    canvas->FillRectangle(2, 2, filled, size.height - 4, focused_ ? 0xC08040 : 0xD8B090);
+    canvas->FillRectangle(border, border, filled, size.height - 2 * border, focused_ ? strong_blue : pale_blue);
     draw_outline(*canvas, 0, 0, size.width, size.height, text_);
+
     const std::string number = std::to_string(value_) + " of " + std::to_string(maximum_);
-    const std::u16string label = (name_.empty() ? u"" : name_ + u": ") + std::u16string(number.begin(), number.end());
+    std::u16string label(number.begin(), number.end());
+    if (!name_.empty()) label = name_ + u": " + label;
     canvas->DrawText(font_size_ / 2, 0, size.width - font_size_, size.height, label.c_str(), text_);
     return S_OK;
   }
 
   HRESULT OnMessage(uint32_t message, uint32_t wparam, int32_t lparam) override {
-    constexpr uint32_t left_key = 37, right_key = 39;
-    if (message == focus_gained || message == focus_lost) {
-      focused_ = message == focus_gained;
-      repaint();
-      return S_OK;
+    const int32_t x = int16_t(lparam);  // of the mouse
+    const int32_t y = lparam >> 16;
+    switch (message) {
+      case focus_gained:
+      case focus_lost:
+        focused_ = message == focus_gained;
+        repaint();
+        return S_OK;
+      case left_down: click(x); return S_OK;
+      case right_up: ask_for_menu({x, y}); return S_OK;
+      case OCM_HSCROLL: scroll(wparam & 0xFFFF); return S_OK;
+      case key_down: return press(wparam);
+      default: return S_FALSE;
     }
-    if (message == left_down) {
-      set_value(int32_t(int64_t(int16_t(lparam)) * maximum_ / std::max(size_.width, 1)));
-      VARIANT at = {.vt = VT_I4, .lVal = value_};
-      raise(click_event, &at, 1);
-      return S_OK;
-    }
-    if (message == right_up) {
-      POINT at{int16_t(lparam), lparam >> 16};
-      if (const auto container = Held<IOleControlSite>::asked_of(site_.get()))
-        container->TransformCoords(&at, XFORMCOORDS_UNITS);
-      VARIANT place[] = {{.vt = VT_I4, .lVal = at.y}, {.vt = VT_I4, .lVal = at.x}};
-      raise(context_event, place, 2);
-      return S_OK;
-    }
-    if (message == OCM_HSCROLL) {
-      enum { line_left, line_right, page_left, page_right };
-      constexpr int32_t steps[] = {-1, 1, -10, 10};
-      if ((wparam & 0xFFFF) <= page_right) set_value(value_ + steps[wparam & 0xFFFF]);
-      return S_OK;
-    }
-    if (message != key_down || (wparam != left_key && wparam != right_key)) return S_FALSE;
-    set_value(value_ + (wparam == right_key ? 1 : -1));
-    return S_OK;
   }
 
   // ---- Its surroundings
@@ -146,13 +144,15 @@ class Gauge final
   }
   HRESULT OnAmbientPropertyChange(DISPID) override {
     const auto number = [&](DISPID id, auto& into) {
-      if (const VARIANT value = ambient(id); value.vt == VT_I4) into = value.lVal;
+      const VARIANT value = ambient(id);
+      if (value.vt == VT_I4) into = value.lVal;
     };
     number(DISPID_AMBIENT_BACKCOLOR, back_);
     number(DISPID_AMBIENT_FORECOLOR, text_);
     number(DISPID_AMBIENT_FONTSIZE, font_size_);
     VARIANT name = ambient(DISPID_AMBIENT_DISPLAYNAME);
-    name_ = name.vt == VT_BSTR && name.bstrVal ? name.bstrVal : u"";
+    const bool has_name = name.vt == VT_BSTR && name.bstrVal;
+    name_ = has_name ? name.bstrVal : u"";
     VariantClear(&name);
     repaint();
     return S_OK;
@@ -172,9 +172,10 @@ class Gauge final
     int32_t numbers[2];
     uint32_t size = 0;
     if (FAILED(from->Read(numbers, sizeof numbers, &size)) || size != sizeof numbers) return E_FAIL;
-    if (numbers[1] < 0 || numbers[0] < 0 || numbers[0] > numbers[1]) return E_FAIL;
-    value_ = numbers[0];
-    maximum_ = numbers[1];
+    const auto [value, maximum] = numbers;
+    if (value < 0 || value > maximum) return E_FAIL;
+    value_ = value;
+    maximum_ = maximum;
     return S_OK;
   }
   HRESULT Save(IStream* to, int32_t clear_dirty) override {
@@ -193,22 +194,28 @@ class Gauge final
   HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override { return type_information(0, out); }
   HRESULT GetClassInfo(ITypeInfo** out) override { return type_information(2, out); }
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const* wanted, uint32_t, LCID, DISPID* id) override {
-    for (*id = 0; *id < DISPID(std::size(names)); ++*id)
-      if (std::u16string_view(names[*id]) == *wanted) return S_OK;
-    return DISP_E_UNKNOWNNAME;
+    const auto found = std::ranges::find(names, std::u16string_view(*wanted));
+    if (found == std::end(names)) return DISP_E_UNKNOWNNAME;
+    *id = DISPID(found - names);
+    return S_OK;
   }
   HRESULT Invoke(DISPID id, const IID*, LCID, uint16_t flags, DISPPARAMS* given, VARIANT* result, EXCEPINFO*,
                  uint32_t*) override {
     const bool put = flags & DISPATCH_PROPERTYPUT;
+    const bool get = flags & DISPATCH_PROPERTYGET;
     VARIANT* const first = given->cArgs ? given->rgvarg : nullptr;
+
+    // The functions
     if (id == half_member && first && first->vt == (VT_BYREF | VT_I4)) {
       *first->plVal = value_ / 2;
       return S_OK;
     }
     if (id == fail_member && first) return fail(*first, result);
+
+    // The properties
     if (id != value_member && id != maximum_member) return DISP_E_MEMBERNOTFOUND;
+    if (!put && !get) return DISP_E_MEMBERNOTFOUND;
     if (!put) {
-      if (!(flags & DISPATCH_PROPERTYGET)) return DISP_E_MEMBERNOTFOUND;
       if (result) *result = {.vt = VT_I4, .lVal = id == value_member ? value_ : maximum_};
       return S_OK;
     }
@@ -234,13 +241,43 @@ class Gauge final
   }
 
  private:
-  // Arguments stand in reverse.
+  // ---- Mouse and keys
+
+  void click(int32_t x) {
+    const int32_t width = std::max(size_.width, 1);
+    set_value(int32_t(int64_t(x) * maximum_ / width));
+    VARIANT value = {.vt = VT_I4, .lVal = value_};
+    raise(click_event, &value, 1);
+  }
+  // The script opens the menu. It counts in units, not in pixels.
+  void ask_for_menu(POINT at) {
+    const auto container = Held<IOleControlSite>::asked_of(site_.get());
+    if (container) container->TransformCoords(&at, XFORMCOORDS_UNITS);
+    VARIANT place[] = {{.vt = VT_I4, .lVal = at.y}, {.vt = VT_I4, .lVal = at.x}};
+    raise(context_event, place, 2);
+  }
+  void scroll(uint32_t how) {
+    constexpr int32_t steps[] = {-1, 1, -10, 10};  // a line or a page to the left or right
+    if (how < std::size(steps)) set_value(value_ + steps[how]);
+  }
+  HRESULT press(uint32_t key) {
+    constexpr uint32_t left_key = 37;
+    constexpr uint32_t right_key = 39;
+    if (key != left_key && key != right_key) return S_FALSE;
+    set_value(key == right_key ? value_ + 1 : value_ - 1);
+    return S_OK;
+  }
+
+  // ---- Telling others
+
+  // Runs an event of the script. Arguments stand in reverse.
   void raise(DISPID event, VARIANT* arguments, uint32_t count) {
     DISPPARAMS list{arguments, nullptr, count, 0};
     for (const auto& [cookie, sink] : std::map(listeners_->sinks))
       sink->Invoke(event, &IID_NULL, 0, DISPATCH_METHOD, &list, nullptr, nullptr, nullptr);
   }
 
+  // Whoever listens may refuse the new value.
   void set_value(int32_t wanted) {
     wanted = std::clamp(wanted, 0, maximum_);
     if (wanted == value_) return;
@@ -260,12 +297,12 @@ class Gauge final
     VARIANT text{};
     VariantCopyInd(&text, &reason);
     VARIANT arguments[] = {{.vt = VT_BYREF | VT_BOOL, .byref = &handled},
-                           {.vt = VT_I4},
-                           {.vt = VT_BSTR},
-                           {.vt = VT_BSTR},
-                           {.vt = VT_I4, .lVal = E_FAIL},
+                           {.vt = VT_I4},                  // help context
+                           {.vt = VT_BSTR},                // help file
+                           {.vt = VT_BSTR},                // source
+                           {.vt = VT_I4, .lVal = E_FAIL},  // result
                            text,
-                           {.vt = VT_I2, .iVal = 12}};
+                           {.vt = VT_I2, .iVal = 12}};  // the error's number
     raise(DISPID_ERROREVENT, arguments, std::size(arguments));
     VariantClear(&text);
     if (result) *result = {.vt = VT_BOOL, .boolVal = handled};
@@ -275,9 +312,13 @@ class Gauge final
   const Held<ConnectionPoint<IDispatch>> listeners_{new ConnectionPoint<IDispatch>};
   const Held<ConnectionPoint<IPropertyNotifySink>> watchers_{new ConnectionPoint<IPropertyNotifySink>};
   std::u16string name_;
-  uint32_t back_ = 0xFFFFFF, text_ = 0;
-  int32_t value_ = 0, maximum_ = 100, font_size_ = 12;
-  bool focused_ = false, dirty_ = false;
+  uint32_t back_ = 0xFFFFFF;  // colours
+  uint32_t text_ = 0;
+  int32_t font_size_ = 12;
+  int32_t value_ = 0;
+  int32_t maximum_ = 100;
+  bool focused_ = false;
+  bool dirty_ = false;  // has changed since it was saved
 };
 
 Factory<Gauge> factory;

@@ -9,22 +9,31 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
-#include <utility>
 
 #include "visible.h"
 
 namespace {
 
 constexpr CLSID note_id = {0x7C1E4A20, 0x22B3, 0x4D5E, {0x91, 1, 2, 3, 4, 5, 6, 7}};
-constexpr const char16_t *text_stream = u"Text", *text_type = u"text/plain;charset=utf-8";
-constexpr uint32_t key_down = 0x100, character = 0x102;
+constexpr const char16_t* text_stream = u"Text";  // in the storage in which a note is kept
+constexpr const char16_t* text_type = u"text/plain;charset=utf-8";
+
+// Messages
+constexpr uint32_t key_down = 0x100;
+constexpr uint32_t character = 0x102;
 constexpr uint32_t left_down = 0x201;
-constexpr int32_t margin = 6, line_height = 18, bar_height = 24, button_width = 80;
+
+// Sizes in pixels
+constexpr int32_t margin = 6;
+constexpr int32_t line_height = 18;
+constexpr int32_t bar_height = 24;
+constexpr int32_t button_width = 80;
 
 // A path converts between the two, and throws what is neither.
 std::string to_utf8(const std::u16string& text) { return std::filesystem::path(text).string(); }
 std::u16string to_utf16(const std::string& text) { return std::filesystem::path(text).u16string(); }
 
+// The menus that a note brings along. A line without a text separates.
 // clang-format off
 enum Command : uint32_t { empty_command = 1, capitals_command, framed_command };
 constexpr OLEMENUITEM edit_items[] = {{u"&Empty", empty_command, 0, 0, nullptr}};
@@ -57,18 +66,22 @@ class Note final
   HRESULT DoVerb(int32_t verb, const RECT*) override {
     if (verb == OLEIVERB_HIDE) return InPlaceDeactivate();
     if (verb > OLEIVERB_PRIMARY) return E_INVALIDARG;
-    if (verb < OLEIVERB_INPLACEACTIVATE || verb == OLEIVERB_OPEN) return E_NOTIMPL;
+    if (verb < OLEIVERB_INPLACEACTIVATE || verb == OLEIVERB_OPEN) return E_NOTIMPL;  // such as a window of its own
     if (!activate_in_place()) return OLEOBJ_S_CANNOT_DOVERB_NOW;
-    return verb == OLEIVERB_INPLACEACTIVATE ? S_OK : begin_writing();
+    if (verb == OLEIVERB_INPLACEACTIVATE) return S_OK;
+    return begin_writing();
   }
 
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
     canvas->FillRectangle(0, 0, size.width, size.height, active_ ? 0xE0FFFF : 0xF0FFFF);
     int32_t y = margin;
-    for (size_t at = 0; at <= text_.size() && y < size.height; y += line_height) {
-      const size_t end = std::min(text_.find(u'\n', at), text_.size());
-      canvas->DrawText(margin, y, size.width - 2 * margin, line_height, text_.substr(at, end - at).c_str(), 0);
-      at = end + 1;
+    size_t begin = 0;
+    while (begin <= text_.size() && y < size.height) {
+      const size_t end = std::min(text_.find(u'\n', begin), text_.size());
+      const std::u16string line = text_.substr(begin, end - begin);
+      canvas->DrawText(margin, y, size.width - 2 * margin, line_height, line.c_str(), 0);
+      begin = end + 1;
+      y += line_height;
     }
     return S_OK;
   }
@@ -76,9 +89,12 @@ class Note final
   // ---- Writing
 
   HRESULT OnMessage(uint32_t message, uint32_t wparam, int32_t) override {
-    constexpr char16_t backspace = 8, enter = 13, escape = 27;
-    if (!writing_ || (message != character && message != key_down)) return S_FALSE;
+    constexpr char16_t backspace = 8;
+    constexpr char16_t enter = 13;
+    constexpr char16_t escape = 27;
+    if (!writing_) return S_FALSE;
     if (message == key_down) return wparam == escape ? InPlaceDeactivate() : S_OK;
+    if (message != character) return S_FALSE;
     const auto typed = char16_t(wparam);
     if (typed == backspace && !text_.empty()) text_.pop_back();
     else if (typed == enter) text_ += u'\n';
@@ -88,8 +104,12 @@ class Note final
   }
   HRESULT OnCommand(uint32_t id) override {
     if (id == empty_command) text_.clear();
-    else if (id == capitals_command)
-      for (char16_t& letter : text_) letter = letter >= u'a' && letter <= u'z' ? char16_t(letter - 32) : letter;
+    if (id == capitals_command) {
+      for (char16_t& letter : text_) {
+        const bool is_small = letter >= u'a' && letter <= u'z';
+        if (is_small) letter = char16_t(letter - u'a' + u'A');
+      }
+    }
     changed();
     return S_OK;
   }
@@ -100,14 +120,23 @@ class Note final
   // ---- A bar at the foot of the frame, with a button and the number of letters
 
   HRESULT DrawBar(uint32_t, IKX_Canvas* canvas, SIZE size) override {
-    canvas->FillRectangle(0, 0, size.width, size.height, 0xF0F0F0);
-    canvas->DrawLine(0, 0, size.width, 0, 0xC0C0C0, 1);
-    canvas->FillRectangle(margin, 4, button_width, size.height - 7, 0xFFFFFF);
-    draw_outline(*canvas, margin, 4, button_width, size.height - 7, 0xC0C0C0);
-    canvas->DrawText(2 * margin, 4, button_width - 2 * margin, size.height - 7, u"Capitals", 0);
+    constexpr uint32_t grey = 0xC0C0C0;
+    constexpr uint32_t light_grey = 0xF0F0F0;
+    constexpr uint32_t white = 0xFFFFFF;
+    constexpr int32_t top = 4;
+    const int32_t height = size.height - 7;
+    canvas->FillRectangle(0, 0, size.width, size.height, light_grey);
+    canvas->DrawLine(0, 0, size.width, 0, grey, 1);
+
+    // The button
+    canvas->FillRectangle(margin, top, button_width, height, white);
+    draw_outline(*canvas, margin, top, button_width, height, grey);
+    canvas->DrawText(2 * margin, top, button_width - 2 * margin, height, u"Capitals", 0);
+
+    // The number
     const std::string letters = std::to_string(text_.size()) + " letters";
-    canvas->DrawText(button_width + 3 * margin, 4, size.width, size.height - 7,
-                     std::u16string(letters.begin(), letters.end()).c_str(), 0);
+    const std::u16string label(letters.begin(), letters.end());
+    canvas->DrawText(button_width + 3 * margin, top, size.width, height, label.c_str(), 0);
     return S_OK;
   }
   HRESULT OnBarMessage(uint32_t, uint32_t message, uint32_t, int32_t lparam) override {
@@ -118,7 +147,8 @@ class Note final
   HRESULT ResizeBorder(SIZE) override { return S_OK; }  // the bar follows by itself
 
   HRESULT UIDeactivate() override {
-    if (!std::exchange(writing_, false)) return S_OK;
+    if (!writing_) return S_OK;
+    writing_ = false;  // before the container hears of it
     frame_->SetMenu(nullptr, 0);
     frame_->SetActiveObject(nullptr, nullptr);
     frame_ = {};
@@ -132,23 +162,29 @@ class Note final
   HRESULT InitNew() override { return S_OK; }
   HRESULT Load(IStorage* from) override {
     Held<IStream> stream;
-    if (const HRESULT opened = from->OpenStream(text_stream, stream.out()); FAILED(opened)) return opened;
+    const HRESULT opened = from->OpenStream(text_stream, stream.out());
+    if (FAILED(opened)) return opened;
+
+    // The end tells the size. A note of more than a megabyte isn't one that this has written.
+    constexpr uint32_t from_begin = 0;
+    constexpr uint32_t from_end = 2;
+    constexpr uint64_t most = 1 << 20;
     uint64_t size = 0;
-    stream->Seek(0, 2, &size);
-    stream->Seek(0, 0, nullptr);
-    if (size % 2 || size > 1 << 20) return STG_E_DOCFILECORRUPT;
-    std::u16string text(size / 2, u' ');
+    stream->Seek(0, from_end, &size);
+    stream->Seek(0, from_begin, nullptr);
+    if (size % sizeof(char16_t) || size > most) return STG_E_DOCFILECORRUPT;
+
+    std::u16string text(size / sizeof(char16_t), u' ');
     const HRESULT read = stream->Read(text.data(), uint32_t(size), nullptr);
-    if (SUCCEEDED(read)) {
-      text_ = text;
-      return S_OK;
-    }
-    return read;
+    if (FAILED(read)) return read;
+    text_ = text;
+    return S_OK;
   }
   HRESULT Save(IStorage* to, int32_t clear_dirty) override {
     Held<IStream> stream;
-    if (const HRESULT made = to->CreateStream(text_stream, stream.out()); FAILED(made)) return made;
-    const HRESULT written = stream->Write(text_.data(), uint32_t(text_.size() * 2));
+    const HRESULT made = to->CreateStream(text_stream, stream.out());
+    if (FAILED(made)) return made;
+    const HRESULT written = stream->Write(text_.data(), uint32_t(text_.size() * sizeof(char16_t)));
     if (SUCCEEDED(written) && clear_dirty) dirty_ = false;
     return written;
   }
@@ -165,7 +201,8 @@ class Note final
     if (type != std::u16string_view(text_type)) return DV_E_FORMATETC;
     const std::string text = to_utf8(text_);
     const SAFEARRAYBOUND size{uint32_t(text.size()), 0};
-    if (!(*out = SafeArrayCreate(VT_UI1, 1, &size))) return E_OUTOFMEMORY;
+    *out = SafeArrayCreate(VT_UI1, 1, &size);
+    if (!*out) return E_OUTOFMEMORY;
     std::ranges::copy(text, static_cast<char*>((*out)->pvData));
     return S_OK;
   } catch (const std::filesystem::filesystem_error&) {
@@ -185,11 +222,13 @@ class Note final
   } catch (const std::filesystem::filesystem_error&) {
     return E_INVALIDARG;
   }
+  // Takes the keys, and shows the menus and the bar in the frame.
   HRESULT begin_writing() {
     if (writing_) return S_OK;
-    RECT position, clip;
-    if (FAILED(place_->OnUIActivate()) || FAILED(place_->GetWindowContext(frame_.out(), &position, &clip)))
-      return E_FAIL;
+    if (FAILED(place_->OnUIActivate())) return E_FAIL;
+    RECT position;
+    RECT clip;
+    if (FAILED(place_->GetWindowContext(frame_.out(), &position, &clip))) return E_FAIL;
     writing_ = true;
     frame_->SetActiveObject(this, u"Note");
     frame_->SetMenu(menus, std::size(menus));
@@ -199,6 +238,7 @@ class Note final
     repaint();
     return S_OK;
   }
+  // The container saves and paints what has changed.
   void changed() {
     dirty_ = true;
     tell(&IAdviseSink::OnDataChange);
@@ -207,7 +247,8 @@ class Note final
 
   Held<IOleInPlaceFrame> frame_;
   std::u16string text_;
-  bool writing_ = false, dirty_ = false;
+  bool writing_ = false;
+  bool dirty_ = false;  // has changed since it was saved
 };
 
 Factory<Note> factory;

@@ -12,6 +12,7 @@
 
 static const CLSID tally_id = {0x2F6A9C10, 0x41D7, 0x4E02, {0xA3, 1, 2, 3, 4, 5, 6, 7}};
 
+/* What a client has in hand is the face, and what the functions get as `self`. */
 typedef struct Tally {
   IDispatch face; /* first, so that the address of one is that of the other */
   uint32_t references;
@@ -36,48 +37,68 @@ static uint32_t let_go(IDispatch* self) {
   return left;
 }
 
-static HRESULT count_types(IDispatch* self, uint32_t* count) { return (void)self, *count = 0, S_OK; }
+/* It has no type information. */
+static HRESULT count_types(IDispatch* self, uint32_t* count) {
+  (void)self;
+  *count = 0;
+  return S_OK;
+}
 static HRESULT get_type(IDispatch* self, uint32_t index, LCID locale, ITypeInfo** out) {
-  return (void)self, (void)index, (void)locale, *out = NULL, E_NOTIMPL;
+  (void)self, (void)index, (void)locale;
+  *out = NULL;
+  return E_NOTIMPL;
 }
 
+/* Its members: a property and two functions. */
 enum { total, add, refuse };
 static const OLECHAR* const names[] = {u"total", u"add", u"refuse"};
 
 static int same_name(const OLECHAR* a, const OLECHAR* b) {
-  while (*a && *a == *b) ++a, ++b;
+  while (*a && *a == *b) {
+    ++a;
+    ++b;
+  }
   return *a == *b;
 }
+
 /* Scripts ask in lower case, and for one name at a time; the names of parameters could follow. */
 static HRESULT find(IDispatch* self, const IID* null, const OLECHAR* const* wanted, uint32_t count, LCID locale,
                     DISPID* ids) {
   (void)self, (void)null, (void)locale;
+  if (count == 0) return DISP_E_UNKNOWNNAME;
   for (uint32_t i = 0; i < count; ++i) ids[i] = DISPID_UNKNOWN;
-  for (DISPID id = total; count && id <= refuse; ++id)
+  for (DISPID id = total; id <= refuse; ++id) {
     if (same_name(names[id], wanted[0])) ids[0] = id;
-  return count == 1 && ids[0] != DISPID_UNKNOWN ? S_OK : DISP_E_UNKNOWNNAME;
+  }
+  const int found_all = count == 1 && ids[0] != DISPID_UNKNOWN;
+  return found_all ? S_OK : DISP_E_UNKNOWNNAME;
 }
 
+/* Gets or sets the property, or calls a function. */
 static HRESULT invoke(IDispatch* self, DISPID id, const IID* null, LCID locale, uint16_t flags, DISPPARAMS* given,
                       VARIANT* result, EXCEPINFO* exception, uint32_t* wrong) {
   (void)null, (void)locale;
   int32_t* const sum = &((Tally*)self)->total;
+  const int called = flags & DISPATCH_METHOD;
   const int put = id == total && flags & DISPATCH_PROPERTYPUT;
-  if (id == refuse && flags & DISPATCH_METHOD) {
+  const int get = id == total && flags & DISPATCH_PROPERTYGET;
+  const int adds = id == add && called;
+  if (id == refuse && called) {
     if (exception) *exception = (EXCEPINFO){.wCode = 1, .bstrDescription = SysAllocString(u"The tally refuses.")};
     return DISP_E_EXCEPTION;
   }
-  if (!put && !(id == total && flags & DISPATCH_PROPERTYGET) && !(id == add && flags & DISPATCH_METHOD))
-    return DISP_E_MEMBERNOTFOUND;
-  if (given->cArgs != (put || id == add)) return DISP_E_BADPARAMCOUNT;
-  if (given->cArgs) {
+  if (!put && !get && !adds) return DISP_E_MEMBERNOTFOUND;
+  const uint32_t wanted = put || adds ? 1 : 0;
+  if (given->cArgs != wanted) return DISP_E_BADPARAMCOUNT;
+  if (wanted) {
     VARIANT number = {.vt = VT_EMPTY};
     const HRESULT changed = VariantChangeType(&number, &given->rgvarg[0], VT_I4);
     if (FAILED(changed)) {
       if (wrong) *wrong = 0;
       return changed;
     }
-    *sum = put ? number.lVal : (int32_t)((uint32_t)*sum + (uint32_t)number.lVal);
+    if (put) *sum = number.lVal;
+    else *sum = (int32_t)((uint32_t)*sum + (uint32_t)number.lVal); /* without signs, as a sum may be too large */
   }
   if (result) *result = (VARIANT){.vt = VT_I4, .lVal = *sum};
   return S_OK;
@@ -92,9 +113,14 @@ static HRESULT query_factory(IClassFactory* self, const IID* id, void** out) {
   *out = known ? self : NULL;
   return known ? S_OK : E_NOINTERFACE;
 }
-static uint32_t count_nothing(IClassFactory* self) { return (void)self, 1; } /* it lasts as long as the library */
+/* Nobody counts its references, as it lasts as long as the library. */
+static uint32_t count_nothing(IClassFactory* self) {
+  (void)self;
+  return 1;
+}
 static HRESULT create(IClassFactory* self, IUnknown* outer, const IID* id, void** out) {
-  (void)self, *out = NULL;
+  (void)self;
+  *out = NULL;
   if (outer) return CLASS_E_NOAGGREGATION;
   Tally* const made = calloc(1, sizeof *made);
   if (!made) return E_OUTOFMEMORY;
@@ -104,20 +130,28 @@ static HRESULT create(IClassFactory* self, IUnknown* outer, const IID* id, void*
   let_go(&made->face);
   return found;
 }
-static HRESULT lock(IClassFactory* self, int32_t on) { return (void)self, (void)on, S_OK; }
+static HRESULT lock(IClassFactory* self, int32_t on) {
+  (void)self, (void)on;
+  return S_OK;
+}
 
 static const IClassFactoryVtbl factory_functions = {query_factory, count_nothing, count_nothing, create, lock};
 static IClassFactory factory = {&factory_functions};
 
+/* ---- What the library exports */
+
 HRESULT DllGetClassObject(const CLSID* wanted, const IID* id, void** out) {
   *out = NULL;
-  return same(wanted, &tally_id) ? query_factory(&factory, id, out) : REGDB_E_CLASSNOTREG;
+  if (!same(wanted, &tally_id)) return REGDB_E_CLASSNOTREG;
+  return query_factory(&factory, id, out);
 }
 
+/* `kx register` calls this. The class is found in the file in which the factory lies. */
 HRESULT DllRegisterServer(void) {
   Dl_info self;
   OLECHAR path[4096] = {0};
-  if (!dladdr(&factory, &self) || strlen(self.dli_fname) >= sizeof path / sizeof *path) return E_FAIL;
+  const size_t room = sizeof path / sizeof *path;
+  if (!dladdr(&factory, &self) || strlen(self.dli_fname) >= room) return E_FAIL;
   for (size_t i = 0; self.dli_fname[i]; ++i) path[i] = (unsigned char)self.dli_fname[i]; /* a path in plain letters */
   return RegisterClass(&tally_id, u"Sample.Tally", path);
 }

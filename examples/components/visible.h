@@ -6,11 +6,13 @@
 
 #include <map>
 #include <string>
+#include <utility>
 
 // The calling thread's objects of this library: a component belongs to its thread. `inline` would share the number with
 // all other libraries.
 static thread_local uint32_t living = 0;
 
+// An object with these interfaces. Its last client's Release() deletes it.
 template <class First, class... Others>
 class Component : public First, public Others... {
  public:
@@ -21,7 +23,7 @@ class Component : public First, public Others... {
   HRESULT QueryInterface(const IID* id, void** out) override {
     *out = nullptr;
     if (*id == IID_IUnknown || *id == First::iid) *out = static_cast<First*>(this);
-    (answer_as<Others>(*id, out), ...);
+    (answer_as<Others>(*id, out), ...);  // for each of the others
     if (!*out) return E_NOINTERFACE;
     AddRef();
     return S_OK;
@@ -42,7 +44,7 @@ class Component : public First, public Others... {
   uint32_t references_ = 0;
 };
 
-// Owns one reference.
+// A pointer to an object that keeps it alive.
 template <class T>
 class Held {
  public:
@@ -58,11 +60,13 @@ class Held {
   ~Held() {
     if (object_) object_->Release();
   }
+  // The object's interface T; null if it has none.
   static Held asked_of(IUnknown* object) {
     Held found;
     if (object) object->QueryInterface(&T::iid, reinterpret_cast<void**>(&found.object_));
     return found;
   }
+  // Where a function can put an object with a reference for us.
   T** out() {
     *this = Held();
     return &object_;
@@ -108,7 +112,9 @@ class Visible : public Component<IOleObject, IViewObject2, IOleInPlaceObject, Ot
     return S_OK;
   }
   HRESULT Advise(IAdviseSink* sink, uint32_t* cookie) override {
-    sinks_.emplace(*cookie = ++last_cookie_, sink);
+    ++last_cookie_;
+    sinks_.emplace(last_cookie_, sink);
+    *cookie = last_cookie_;
     return S_OK;
   }
   HRESULT Unadvise(uint32_t cookie) override { return sinks_.erase(cookie) ? S_OK : CONNECT_E_NOCONNECTION; }
@@ -123,8 +129,11 @@ class Visible : public Component<IOleObject, IViewObject2, IOleInPlaceObject, Ot
   }
 
  protected:
+  // False when the container doesn't want that.
   bool activate_in_place() {
-    if (!active_ && place_ && place_->CanInPlaceActivate() == S_OK) active_ = SUCCEEDED(place_->OnInPlaceActivate());
+    if (active_) return true;
+    if (!place_ || place_->CanInPlaceActivate() != S_OK) return false;
+    active_ = SUCCEEDED(place_->OnInPlaceActivate());
     return active_;
   }
   void repaint() {
@@ -154,6 +163,7 @@ class Visible : public Component<IOleObject, IViewObject2, IOleInPlaceObject, Ot
   uint32_t last_cookie_ = 0;
 };
 
+// Makes the objects of one class. There is one factory, as long as the library is loaded.
 template <class Made>
 struct Factory final : IClassFactory {
   HRESULT QueryInterface(const IID*, void** out) override {

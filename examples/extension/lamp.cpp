@@ -10,6 +10,7 @@ namespace {
 
 class Lamp final : public IKX_VisualObject, IKX_Window {
  public:
+  // `switched` is declared for this system event, and can be found by its name.
   Lamp(KXSession* session, KXObject* self) : switched_(session->GetEventID(session->GetClass(self), u"kxm_custom01")) {}
 
   // ---- As an object
@@ -32,7 +33,9 @@ class Lamp final : public IKX_VisualObject, IKX_Window {
   int32_t GetEventID(uint32_t, uint32_t, uint32_t, int32_t) override { return switched_; }  // it has only one notice
 
   void Paint(IKX_Canvas* canvas, int32_t width, int32_t height) override {
-    canvas->FillRectangle(0, 0, width, height, lit_ ? 0x00FFFF : 0x404040);
+    constexpr uint32_t yellow = 0x00FFFF;  // blue, green, red
+    constexpr uint32_t dark_grey = 0x404040;
+    canvas->FillRectangle(0, 0, width, height, lit_ ? yellow : dark_grey);
   }
   bool OnMessage(uint32_t message, uint32_t, int32_t) override {
     constexpr uint32_t left_down = 0x201;

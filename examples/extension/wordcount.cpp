@@ -18,13 +18,17 @@ class WordCount final : public IKX_Object {
     if (method == found) return KXR_OK;  // unless a descendant has a script for it
     const char16_t* const word = session->GetString(call->args->GetAt(0)->GetString());
     if (!word) return call->result->SetToNull();
-    if (method == add && !counts_[word]++) tell(session, self, word);
+    if (method == add) {
+      ++counts_[word];
+      if (counts_[word] == 1) tell(session, self, word);
+    }
     const auto known = counts_.find(word);
     return call->result->SetLong(known == counts_.end() ? 0 : known->second);
   }
   void Destroy() override { delete this; }
 
  private:
+  // Runs the event `found`.
   static void tell(KXSession* session, KXObject* self, const char16_t* word) {
     KXClass* const type = session->GetClass(self);
     const KXId event = session->GetMethodID(type, u"found", true, u"", false);

@@ -27,7 +27,7 @@ class Frame {
 // Texts are UTF-16. This is enough for a terminal and plain letters.
 std::string plain(const char16_t* text) { return {text, text + std::char_traits<char16_t>::length(text)}; }
 
-// The script's answer, or 0 when it has thrown something.
+// Calls the script `add` of an order. Answers how many pieces that has now, or 0 when the script has thrown something.
 int32_t add(IKX_Session& s, KXObject* order, const char16_t* article, int32_t pieces, double price) {
   const Frame frame(s);
   KXClass* const type = s.GetClass(order);
@@ -39,7 +39,8 @@ int32_t add(IKX_Session& s, KXObject* order, const char16_t* article, int32_t pi
   call.args->GetAt(2)->SetDouble(price);
   s.InvokeObjectFunction(order, method, &call);
   int32_t ordered = 0;
-  if (KXObject* const thrown = s.HasExceptionThrown() ? s.GetException() : nullptr) {
+  if (s.HasExceptionThrown()) {
+    KXObject* const thrown = s.GetException();
     const KXId text = s.GetFieldID(s.GetClass(thrown), u"text");
     std::cerr << plain(s.GetString(s.GetStringField(thrown, text))) << "\n";
     s.ClearException();
@@ -66,8 +67,9 @@ int main() {
   KXObject* const order = session->NewObject(type);
   add(*session, order, u"bolts", 20, 0.25);
   add(*session, order, u"nuts", 0, 0.10);
-  std::cout << add(*session, order, u"hammer", 1, 12.5) << " pieces for ";
-  std::cout << plain(session->GetDecimalString(session->GetDecimalField(order, session->GetFieldID(type, u"total"))))
-            << "\n";
+  const int32_t pieces = add(*session, order, u"hammer", 1, 12.5);
+  const KXId total = session->GetFieldID(type, u"total");
+  const std::string price = plain(session->GetDecimalString(session->GetDecimalField(order, total)));
+  std::cout << pieces << " pieces for " << price << "\n";
   return 0;
 }

@@ -14,11 +14,15 @@ namespace {
 
 constexpr uint32_t handle_field = ids::kxtocppobject::__native;
 
+// What a script object is bound to, and the number that its field must still have for that to count.
+struct Binding {
+  uint32_t handle;
+  std::shared_ptr<ObNativeObject> native;
+};
+
+// The natives of one session's objects. The map is emptied before they are told of it: what they do then can bind and
+// unbind other objects.
 struct Bindings : FeatureState {
-  struct Binding {
-    uint32_t handle;
-    std::shared_ptr<ObNativeObject> native;
-  };
   std::unordered_map<const OB_OBJECT_BASE*, Binding> by_object;
   uint32_t last_handle = 0;
 
@@ -45,11 +49,14 @@ void NativeObject_Set(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<ObNativ
   if (old) old.mapped().native->unbound(s);
 }
 
+// An object without a binding, and one whose script has changed the number in its field, have no native.
 std::shared_ptr<ObNativeObject> NativeObject_Get(ObThis* s, OB_OBJECT_BASE* object) {
   const Bindings& all = state_of<Bindings>(s);
   const auto found = all.by_object.find(object);
-  if (found == all.by_object.end() || found->second.handle != ob_get_ulong_field(object, handle_field)) return {};
-  return found->second.native;
+  if (found == all.by_object.end()) return {};
+  const Binding& binding = found->second;
+  if (binding.handle != ob_get_ulong_field(object, handle_field)) return {};
+  return binding.native;
 }
 
 int32_t answer(ObThis* s, const OBDATA& value) {
@@ -57,6 +64,7 @@ int32_t answer(ObThis* s, const OBDATA& value) {
   return 1;
 }
 
+// Frees what the value held.
 OBDATA as_null(OBDATA value) {
   ot_free_val_ptr(value);
   value.flags |= flag_null;
@@ -89,8 +97,10 @@ PrivateSession::PrivateSession(ObThis* owner, std::span<const std::u16string> li
   s->restrictions = owner->restrictions;
   // The owner's own libraries may have been replaced since it opened them, or lie elsewhere than they are named.
   const bool same = std::ranges::equal(libraries, ob_get_liblist(owner));
-  if (!ob_set_liblist(s, libraries, same ? ob_common_loader(owner) : nullptr) || !ob_share_typedef_group(s, owner))
-    session_.reset();
+  std::shared_ptr<GroupLoader> loader;
+  if (same) loader = ob_common_loader(owner);
+  const bool ready = ob_set_liblist(s, libraries, loader) && ob_share_typedef_group(s, owner);
+  if (!ready) session_.reset();
 }
 
 }  // namespace kx::inspect

@@ -57,6 +57,7 @@ std::vector<mail::Recipient> resolve_name(std::string_view name) {
   return found;
 }
 
+// Whether the session runs on a desktop, under either of the two kinds of displays.
 static bool names_display() { return std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY"); }
 
 int32_t FN_MailIsAvailable(uint32_t) { return names_display() && find_file(u"xdg-email"); }

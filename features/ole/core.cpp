@@ -14,6 +14,7 @@ ThreadCounts& thread_counts() {
 
 bool guarded(ObThis* s, const std::function<void()>& work) {
   const ThreadBinding back(s);  // a fault may jump out of another session
+  // The runtime calls foreign functions by their address, so this is one that runs `work`.
   void (*const run)(const std::function<void()>*) = [](const std::function<void()>* given) { (*given)(); };
   ForeignValue argument{&ffi_type_pointer};
   ForeignValue result;
@@ -29,7 +30,8 @@ bool is_usable(const ObThis* s) { return ob_session_exists(s) && on_owner_thread
 bool is_usable(const ObThis* s, const OB_OBJECT_BASE* object) { return is_usable(s) && ob_instance_exists(s, object); }
 
 bool is_a(ObThis* s, OB_OBJECT_BASE* object, uint16_t type) {
-  return object && !object->isNonLocal() && object_is_a(s, object, class_handle(s->typedef_group_id, type));
+  if (!object || object->isNonLocal()) return false;
+  return object_is_a(s, object, class_handle(s->typedef_group_id, type));
 }
 
 OBDATA node_of(OB_OBJECT_BASE* object) {
@@ -39,7 +41,8 @@ OBDATA node_of(OB_OBJECT_BASE* object) {
 
 void drop(ObThis* s, OBDATA& value) {
   if (!value.is_object()) return ot_free_out_node(s, value);
-  if (OB_OBJECT_BASE* object = std::exchange(value.object, nullptr)) ob_let_go(s, object);
+  OB_OBJECT_BASE* const object = std::exchange(value.object, nullptr);
+  if (object) ob_let_go(s, object);
 }
 
 CallOutcome call_by_name(ObThis* s, OB_OBJECT_BASE* object, bool event, std::u16string_view name,
@@ -60,11 +63,14 @@ int32_t KXROI_Init() {
 
 int32_t KXROI_Term() {
   int32_t& uses = ole::thread_counts().uses;
-  return uses && --uses ? uses << 16 | 99 : 0;
+  if (uses > 0) --uses;
+  if (uses == 0) return 0;
+  return uses << 16 | 99;  // not the last one
 }
 
 int32_t KXROI_GetActiveObjectCount() { return ole::thread_counts().connections; }
 
+// Each range of codes has its texts in a row, elsewhere in the list of messages.
 const OLECHAR* KXROI_ErrorText(int32_t code) {
   const auto within = [code](int32_t low, int32_t high) { return code >= low && code <= high; };
   std::u16string_view text;

@@ -7,6 +7,8 @@ namespace kx::ole {
 namespace {
 
 using Each = std::function<void(const std::u16string&)>;
+
+// The numbers of the messages that name the types. Those of simple types follow each other as the VT_ codes do.
 constexpr int text_of_variant_type = 9000;
 constexpr int long_text = 9003;
 constexpr int string_text = 9008;
@@ -16,7 +18,8 @@ constexpr int uint_text = 9023;
 constexpr int object_text = 9032;
 constexpr int any_text = 9033;
 
-// An alias stands only for a type before it, so this ends.
+// The type of the library that is meant, behind all its aliases; null for a simple one, which then is in `type`. An
+// alias stands only for a type before it, so this ends.
 const TYPEATTR* named_type(const TLIBATTR& library, TYPEDESC& type) {
   while (type.vt == VT_USERDEFINED && type.hreftype < library.cTypes) {
     const TYPEATTR& named = library.rgTypes[type.hreftype];
@@ -26,6 +29,7 @@ const TYPEATTR* named_type(const TLIBATTR& library, TYPEDESC& type) {
   return nullptr;
 }
 
+// The message that names a type without its brackets.
 int text_of_type(int type, const TYPEATTR* named) {
   switch (type) {
     case VT_NULL:
@@ -39,37 +43,48 @@ int text_of_type(int type, const TYPEATTR* named) {
   }
 }
 
+// "REF LONG" or "STRING[]", in the words of the messages; empty for no type at all.
 std::u16string KXOLE_TypeDescAsString(const TLIBATTR& library, TYPEDESC type) {
   const TYPEATTR* named = named_type(library, type);
-  bool reference = type.vt & VT_BYREF;
-  bool array = type.vt == VT_SAFEARRAY || type.vt == VT_CARRAY;
-  if (type.vt == VT_PTR && (type.inner == VT_UI1 || type.inner == VT_I1))
-    return std::u16string(message_text(string_text));
-  if (type.vt == VT_PTR && type.inner == VT_VOID) return std::u16string(message_text(long_text));
-  if (type.vt == VT_PTR || array) {
-    reference |= !array;
+  const bool is_pointer = type.vt == VT_PTR;
+  const bool is_reference = is_pointer || type.vt & VT_BYREF;
+  const bool is_array = type.vt == VT_SAFEARRAY || type.vt == VT_CARRAY;
+  if (is_pointer) {
+    const bool is_text = type.inner == VT_UI1 || type.inner == VT_I1;
+    if (is_text) return std::u16string(message_text(string_text));
+    if (type.inner == VT_VOID) return std::u16string(message_text(long_text));
+  }
+  if (is_pointer || is_array) {
     type.vt = type.inner;
     named = named_type(library, type);
   }
   const int base = type.vt & VT_TYPEMASK;
   if (base == VT_VOID) return {};
-  return format_text(u"%s%s%s", reference ? "REF " : "", message_text(text_of_type(base, named)),
-                     array || type.vt & VT_ARRAY ? "[]" : "");
+  const std::u16string_view name = message_text(text_of_type(base, named));
+  const bool has_items = is_array || type.vt & VT_ARRAY;
+  return format_text(u"%s%s%s", is_reference ? "REF " : "", name, has_items ? "[]" : "");
 }
 
-std::u16string function_line(const TLIBATTR& library, const FUNCDESC& f, bool with_list) {
-  std::u16string line = KXOLE_TypeDescAsString(library, f.result.tdesc);
+// "RESULT NAME(TYPE PARAMETER, ...)", without the brackets for a property.
+std::u16string function_line(const TLIBATTR& library, const FUNCDESC& function, bool with_list) {
+  std::u16string line = KXOLE_TypeDescAsString(library, function.result.tdesc);
   if (line.starts_with(u"REF ")) line = message_text(long_text);
-  line.append(line.empty() ? u"" : u" ").append(f.name).append(with_list ? u"(" : u"");
-  for (const ELEMDESC& parameter : std::span(f.rgParams, f.cParams)) {
-    line += (&parameter == f.rgParams ? u"" : u", ") + KXOLE_TypeDescAsString(library, parameter.tdesc);
+  if (!line.empty()) line += u' ';
+  line += function.name;
+  if (with_list) line += u'(';
+  for (uint32_t i = 0; i < function.cParams; ++i) {
+    const ELEMDESC& parameter = function.rgParams[i];
+    if (i > 0) line += u", ";
+    line += KXOLE_TypeDescAsString(library, parameter.tdesc);
     if (*parameter.name) line.append(u" ").append(parameter.name);
   }
-  return line + (with_list ? u")" : u"");
+  if (with_list) line += u')';
+  return line;
 }
 
 // ---- Events as a script would declare them
 
+// Names that a control's own members or the language have already get a prefix.
 std::u16string KXROI_ConvertIfKeyWord(const std::u16string& name) {
   static constexpr std::u16string_view taken[] = {u"taborder",
                                                   u"dragicon",
@@ -102,12 +117,13 @@ std::u16string KXROI_ConvertIfKeyWord(const std::u16string& name) {
                                                   u"propertyrequestedit",
                                                   u"datachange"};
   const CompilerEntries* const compiler = ob_load_compiler();
-  const bool clashes = std::ranges::any_of(taken, [&](std::u16string_view one) { return same_name(one, name); });
+  const bool clashes = std::ranges::any_of(taken, [&](std::u16string_view word) { return same_name(word, name); });
   const bool reserved = compiler && compiler->is_word_reserved(name);
   if (!clashes && !reserved) return name;
   return std::u16string(message_text(8042)) + name;
 }
 
+// What a script would declare a parameter as.
 std::u16string_view script_type(const TLIBATTR& library, TYPEDESC type) {
   const TYPEATTR* const named = named_type(library, type);
   switch (type.vt == VT_PTR ? type.inner : type.vt) {
@@ -133,33 +149,44 @@ std::u16string_view script_type(const TLIBATTR& library, TYPEDESC type) {
   }
 }
 
-std::u16string KXOLE_DeclareTypeInfoEvent(const TLIBATTR& library, const FUNCDESC& f) {
-  std::u16string line = u"event " + KXROI_ConvertIfKeyWord(f.name) + u"(";
-  for (uint32_t i = 0; i < f.cParams; ++i) {
-    const ELEMDESC& parameter = f.rgParams[i];
-    const bool reference = parameter.tdesc.vt == VT_PTR || parameter.tdesc.vt & VT_BYREF;
-    line.append(i ? u", " : u"").append(reference ? u"ref " : u"").append(script_type(library, parameter.tdesc));
-    line += u" " + (*parameter.name ? KXROI_ConvertIfKeyWord(parameter.name) : format_text(u"a%i", i + 1));
+// "event NAME(ref long ROWS, string a2)". Parameters without a name are numbered.
+std::u16string KXOLE_DeclareTypeInfoEvent(const TLIBATTR& library, const FUNCDESC& event) {
+  std::u16string line = u"event " + KXROI_ConvertIfKeyWord(event.name) + u"(";
+  for (uint32_t i = 0; i < event.cParams; ++i) {
+    const ELEMDESC& parameter = event.rgParams[i];
+    const bool is_reference = parameter.tdesc.vt == VT_PTR || parameter.tdesc.vt & VT_BYREF;
+    if (i > 0) line += u", ";
+    if (is_reference) line += u"ref ";
+    line.append(script_type(library, parameter.tdesc)).append(u" ");
+    if (*parameter.name) line += KXROI_ConvertIfKeyWord(parameter.name);
+    else line += format_text(u"a%i", i + 1);
   }
   return line + u")";
 }
 
+// Properties with subscripts are listed among the functions, for scripts call them in the same way.
+bool is_listed(const FUNCDESC& member, int32_t kind) {
+  if (member.wFuncFlags & FUNCFLAG_FHIDDEN) return false;
+  const bool gets = member.invkind == INVOKE_PROPERTYGET;
+  const uint32_t without_subscripts = gets ? 0 : 1;  // who sets a property also gives its value
+  const bool has_subscripts = member.cParams > without_subscripts;
+  if (kind == KXOLE_PROPERTIES) return gets && !has_subscripts;
+  if (member.invkind == INVOKE_FUNC) return true;
+  return kind == KXOLE_FUNCTIONS && has_subscripts;
+}
+
+// A line for each member of the wanted kind. Below a property whose type is an enumeration, there is one for each
+// value.
 void KXOLE_EnumTypeInfoText(const TLIBATTR& library, const TYPEATTR& type, int32_t kind, const Each& each) {
-  for (const FUNCDESC& f : std::span(type.rgFuncs, type.cFuncs)) {
-    if (kind == KXOLE_EVENT_DECLARATIONS) {
-      each(KXOLE_DeclareTypeInfoEvent(library, f));
-      continue;
-    }
-    const bool function = f.invkind == INVOKE_FUNC;
-    const bool subscripts = f.cParams > (f.invkind != INVOKE_PROPERTYGET);
-    bool wanted = function || (kind == KXOLE_FUNCTIONS && subscripts);
-    if (kind == KXOLE_PROPERTIES) wanted = f.invkind == INVOKE_PROPERTYGET && !subscripts;
-    if (wanted && !(f.wFuncFlags & FUNCFLAG_FHIDDEN)) each(function_line(library, f, kind != KXOLE_PROPERTIES));
+  for (const FUNCDESC& member : std::span(type.rgFuncs, type.cFuncs)) {
+    if (kind == KXOLE_EVENT_DECLARATIONS) each(KXOLE_DeclareTypeInfoEvent(library, member));
+    else if (is_listed(member, kind)) each(function_line(library, member, kind != KXOLE_PROPERTIES));
   }
-  for (VARDESC v : std::span(type.rgVars, kind == KXOLE_PROPERTIES ? type.cVars : 0)) {
-    if (v.wVarFlags & VARFLAG_FHIDDEN || *v.name == u'_') continue;
-    each(KXOLE_TypeDescAsString(library, v.tdesc) + u" " + v.name);
-    const TYPEATTR* const values = named_type(library, v.tdesc);
+  if (kind != KXOLE_PROPERTIES) return;
+  for (VARDESC variable : std::span(type.rgVars, type.cVars)) {
+    if (variable.wVarFlags & VARFLAG_FHIDDEN || *variable.name == u'_') continue;
+    each(KXOLE_TypeDescAsString(library, variable.tdesc) + u" " + variable.name);
+    const TYPEATTR* const values = named_type(library, variable.tdesc);
     if (!values || values->typekind != TKIND_ENUM) continue;
     for (uint32_t i = 0; i < values->cVars; ++i) each(format_text(u"enum %i -- %s", i, values->rgVars[i].name));
   }
@@ -180,6 +207,7 @@ bool ask_for_description(const CLSID& id, Ref<ITypeLib>& library, Ref<ITypeInfo>
 }  // namespace
 }  // namespace kx::ole
 
+// The description comes from the registered type library, or from the component itself.
 int32_t KXOLE_EnumTypeInfoOfCLSID(const CLSID* id, int32_t kind, void (*each)(const OLECHAR*, void*), void* context) {
   using namespace kx;
   constexpr int32_t none_registered = -4150;
@@ -194,12 +222,16 @@ int32_t KXOLE_EnumTypeInfoOfCLSID(const CLSID* id, int32_t kind, void (*each)(co
     if (FAILED(com::load_type_library_of(*id, library.out()))) return not_loaded;
     if (FAILED(library->GetTypeInfoOfGuid(id, type.out()))) return class_not_described;
   }
+  // A class has some interfaces that it offers, and some that it calls, which are its events.
   const TLIBATTR& tables = *library->GetLibAttr();
-  constexpr uint16_t events = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;
-  for (const IMPLDESC& one : std::span(type->GetTypeAttr()->rgImplTypes, type->GetTypeAttr()->cImplTypes))
-    if (one.hreftype < tables.cTypes &&
-        ((one.flags & events) == events) == (kind == KXOLE_EVENTS || kind == KXOLE_EVENT_DECLARATIONS))
-      ole::KXOLE_EnumTypeInfoText(tables, tables.rgTypes[one.hreftype], kind,
-                                  [&](const std::u16string& line) { each(line.c_str(), context); });
+  const TYPEATTR& described = *type->GetTypeAttr();
+  constexpr uint16_t event_flags = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;
+  const bool wants_events = kind == KXOLE_EVENTS || kind == KXOLE_EVENT_DECLARATIONS;
+  const auto tell = [&](const std::u16string& line) { each(line.c_str(), context); };
+  for (const IMPLDESC& face : std::span(described.rgImplTypes, described.cImplTypes)) {
+    const bool has_events = (face.flags & event_flags) == event_flags;
+    if (has_events != wants_events || face.hreftype >= tables.cTypes) continue;
+    ole::KXOLE_EnumTypeInfoText(tables, tables.rgTypes[face.hreftype], kind, tell);
+  }
   return 0;
 }

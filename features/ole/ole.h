@@ -37,9 +37,9 @@ bool is_usable(const ObThis*, const OB_OBJECT_BASE*);
 
 bool is_a(ObThis*, OB_OBJECT_BASE*, uint16_t built_in_class);
 OBDATA node_of(OB_OBJECT_BASE*);
-void drop(ObThis*, OBDATA& value);  // one that is on its way, and won't arrive
+void drop(ObThis*, OBDATA& value);  // a value that nobody will take any more
 
-// As a script's own call by name does it: only for members that may be called from here.
+// Calls as a script does it by name: only members that may be called from here.
 CallOutcome call_by_name(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_view name, CallArguments&);
 
 // ---- Values
@@ -51,7 +51,7 @@ VARTYPE KXOLE_TypeToVarType(uint16_t type);  // VT_NULL: components have none
 std::optional<Variant> KXOLE_ObDataToVariant(ObThis*, const OBDATA&, bool wrap = false);
 // The value is the caller's. An array of bytes becomes a blob, or an array of characters.
 std::optional<OBDATA> KXOLE_VariantToObData(ObThis*, const VARIANT&, bool bytes_as_blob);
-// The same in the type of a place; an array that has bounds there keeps them, and must get as many items.
+// The value in the type of a place; an array that has bounds there keeps them, and must get as many items.
 std::optional<OBDATA> value_for_place(ObThis*, const VARIANT&, const DeclaredType&, const ScriptArray* shape = nullptr);
 
 }  // namespace kx::ole

@@ -9,7 +9,8 @@ namespace {
 
 using namespace ole;
 
-// Where several types of field are one to scripts, the first is that of a new field.
+// The types of fields that recordsets know by number, and what they are to scripts. Where several are one to scripts,
+// the first is that of a new field.
 // clang-format off
 constexpr std::pair<int32_t, uint16_t> field_types[] = {
     {2, type_integer}, {16, type_integer}, {3, type_long}, {5, type_double}, {4, type_real}, {6, type_decimal},
@@ -57,10 +58,12 @@ std::optional<Variant> ask(const std::optional<Variant>& object, const OLECHAR* 
 }
 
 int32_t whole(const std::optional<Variant>& value) {
-  const std::optional<Variant> number = value ? com::changed(*value, VT_I4) : std::nullopt;
+  if (!value) return 0;
+  const std::optional<Variant> number = com::changed(*value, VT_I4);
   return number ? number->lVal : 0;
 }
 
+// Decimals go as texts, which lose no digit.
 VARTYPE type_to_ask_for(uint16_t type) {
   switch (type) {
     case type_string:
@@ -70,6 +73,7 @@ VARTYPE type_to_ask_for(uint16_t type) {
   }
 }
 
+// A field's value as one of the script's type; nothing when it can't be that.
 std::optional<ResultCell> cell_of(const VARIANT& v, uint16_t type) {
   if (com::is_nothing(v) || !type) return ResultCell();
   const VARTYPE wanted = type_to_ask_for(type);
@@ -83,10 +87,13 @@ std::optional<ResultCell> cell_of(const VARIANT& v, uint16_t type) {
     return number;
   }
   if (wanted == VT_DATE) return com::from_ole_date(value->date);
-  const auto* const bytes = static_cast<const uint8_t*>(value->parray ? value->parray->pvData : nullptr);
-  return std::vector(bytes, bytes + (bytes ? value->parray->cElements : 0));
+  const SAFEARRAY* const array = value->parray;
+  if (!array || !array->pvData) return std::vector<uint8_t>();
+  const auto* const bytes = static_cast<const uint8_t*>(array->pvData);
+  return std::vector(bytes, bytes + array->cElements);
 }
 
+// A whole number goes as one, so that the recordset doesn't have to guess.
 Variant variant_of(const ResultCell& cell, uint16_t type) {
   if (const auto* text = std::get_if<std::u16string>(&cell)) return Variant(*text);
   if (const auto* number = std::get_if<Decimal>(&cell)) return Variant(dec_to_double(*number));
@@ -95,10 +102,13 @@ Variant variant_of(const ResultCell& cell, uint16_t type) {
   const double* const number = std::get_if<double>(&cell);
   if (!number) return Variant::of_type(VT_NULL);
   if (type == type_boolean) return Variant::boolean(*number != 0);
-  const bool small = type != type_real && type != type_double && *number >= INT32_MIN && *number <= INT32_MAX;
-  return small ? Variant(int32_t(*number)) : Variant(*number);
+  const bool is_whole = type != type_real && type != type_double;
+  const bool is_small = *number >= INT32_MIN && *number <= INT32_MAX;
+  if (is_whole && is_small) return Variant(int32_t(*number));
+  return Variant(*number);
 }
 
+// A recordset for scripts. Rows and columns count from 1.
 class KXADORESULTSET final : public IKX_NativeResultSet {
  public:
   explicit KXADORESULTSET(Ref<IDispatch> rows) : recordset(Variant(std::move(rows))) {}
@@ -107,12 +117,13 @@ class KXADORESULTSET final : public IKX_NativeResultSet {
   uint32_t GetColumnCount() override { return uint32_t(std::max(0, whole(ask(ask(recordset, u"Fields"), u"Count")))); }
 
   std::optional<ResultColumn> GetColumnMetaData(uint32_t column) override {
-    const std::optional<Variant> one = field(column);
-    const std::optional<Variant> name = ask(one, u"Name");
+    const std::optional<Variant> described = field(column);
+    const std::optional<Variant> name = ask(described, u"Name");
     if (!name || name->vt != VT_BSTR) return {};
-    const uint16_t type = script_type(whole(ask(one, u"Type")));
+    const uint16_t type = script_type(whole(ask(described, u"Type")));
     // The size of a decimal field is that of its storage, and tells nothing of its places.
-    const uint32_t size = type == type_decimal ? 6 : uint16_t(whole(ask(one, u"DefinedSize")));
+    uint32_t size = 6;
+    if (type != type_decimal) size = uint16_t(whole(ask(described, u"DefinedSize")));
     return ResultColumn{std::u16string(com::text_of(name->bstrVal)), {}, type, size};
   }
 
@@ -120,10 +131,10 @@ class KXADORESULTSET final : public IKX_NativeResultSet {
     constexpr int32_t from_first = 1;
     if (row < 1 || row > GetRowCount()) return {};
     if (!ask(recordset, u"Move", int32_t(row - 1), from_first)) return {};
-    const std::optional<Variant> one = field(column);
-    const std::optional<Variant> value = ask(one, u"Value");
+    const std::optional<Variant> cell = field(column);
+    const std::optional<Variant> value = ask(cell, u"Value");
     if (!value) return {};
-    return cell_of(*value, script_type(whole(ask(one, u"Type"))));
+    return cell_of(*value, script_type(whole(ask(cell, u"Type"))));
   }
 
   std::optional<Variant> field(uint32_t column) const {
@@ -134,12 +145,14 @@ class KXADORESULTSET final : public IKX_NativeResultSet {
   const std::optional<Variant> recordset;
 };
 
+// An empty one, from the component that makes them. Each column is described by its name, type, size and "may be null".
 std::optional<Variant> new_recordset(std::span<const ResultColumn> columns) {
   std::vector<Variant> described;
-  for (const ResultColumn& c : columns) {
-    Variant parts[] = {Variant(c.name.empty() ? format_text(u"col%d", described.size() + 1) : c.name),
-                       Variant::of_type(VT_I2, field_type(c.type)),
-                       Variant::of_type(VT_I2, std::min<uint32_t>(c.size, INT16_MAX)), Variant::boolean(true)};
+  for (const ResultColumn& column : columns) {
+    std::u16string name = column.name;
+    if (name.empty()) name = format_text(u"col%d", described.size() + 1);
+    Variant parts[] = {Variant(name), Variant::of_type(VT_I2, field_type(column.type)),
+                       Variant::of_type(VT_I2, std::min<uint32_t>(column.size, INT16_MAX)), Variant::boolean(true)};
     described.push_back(com::list_of(parts));
   }
   CLSID id;
@@ -150,13 +163,13 @@ std::optional<Variant> new_recordset(std::span<const ResultColumn> columns) {
   return ask(factory, u"CreateRecordSet", com::list_of(described));
 }
 
-// Null when the rows can't be read or written.
+// A recordset with copies of all rows. Null when they can't be read or written.
 std::shared_ptr<KXADORESULTSET> FromResultSet(const std::shared_ptr<IKX_NativeResultSet>& source) {
   if (!source) return nullptr;
   std::vector<ResultColumn> columns;
   const uint32_t column_count = source->GetColumnCount();
-  for (uint32_t c = 1; c <= column_count; ++c) {
-    const std::optional<ResultColumn> column = source->GetColumnMetaData(c);
+  for (uint32_t number = 1; number <= column_count; ++number) {
+    const std::optional<ResultColumn> column = source->GetColumnMetaData(number);
     if (!column || !field_type(column->type)) return nullptr;
     columns.push_back(*column);
   }
@@ -167,11 +180,11 @@ std::shared_ptr<KXADORESULTSET> FromResultSet(const std::shared_ptr<IKX_NativeRe
   const uint32_t row_count = source->GetRowCount();
   for (uint32_t row = 1; row <= row_count; ++row) {
     if (!ask(made, u"AddNew")) return nullptr;
-    for (uint32_t c = 1; c <= columns.size(); ++c) {
-      const std::optional<ResultCell> cell = source->GetItem(row, c);
-      const std::optional<Variant> field = target->field(c);
+    for (uint32_t column = 1; column <= columns.size(); ++column) {
+      const std::optional<ResultCell> cell = source->GetItem(row, column);
+      const std::optional<Variant> field = target->field(column);
       if (!cell || !field || field->vt != VT_DISPATCH) return nullptr;
-      Variant value = variant_of(*cell, columns[c - 1].type);
+      Variant value = variant_of(*cell, columns[column - 1].type);
       Variant unused;
       if (FAILED(call_member(field->pdispVal, u"Value", DISPATCH_PROPERTYPUT, {&value, 1}, unused))) return nullptr;
     }
@@ -180,6 +193,7 @@ std::shared_ptr<KXADORESULTSET> FromResultSet(const std::shared_ptr<IKX_NativeRe
   return target;
 }
 
+// The object whose function runs gets the rows; null takes away those that it has.
 int32_t take_rows(ObThis* s, const std::shared_ptr<KXADORESULTSET>& rows) {
   attach_result_set(s, ot_get_curr_obinst_expr(s), rows);
   return Arguments(s).answer(node_integer(rows ? 1 : -1));
@@ -189,20 +203,23 @@ int32_t take_rows(ObThis* s, const std::shared_ptr<KXADORESULTSET>& rows) {
 
 int32_t KXADO_SetRecordSet(ObThis* s, uint32_t) {
   const std::shared_ptr<Dispatcher> source = dispatcher_of(s, Arguments(s).object());
-  return take_rows(s, source && source->object() ? std::make_shared<KXADORESULTSET>(source->object()) : nullptr);
+  if (!source || !source->object()) return take_rows(s, nullptr);
+  return take_rows(s, std::make_shared<KXADORESULTSET>(source->object()));
 }
 
 int32_t KXADO_SetResultSet(ObThis* s, uint32_t) {
   return take_rows(s, FromResultSet(result_set_of(s, Arguments(s).object())));
 }
 
+// The oleobject in the script's variable is connected with the recordset.
 int32_t KXADO_GetRecordSet(ObThis* s, uint32_t) {
   RefPackage* const variable = Arguments(s).place();
   const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
   const std::shared_ptr<Dispatcher> target = place && place->is_object() ? dispatcher_of(s, place->object) : nullptr;
   const auto rows = std::dynamic_pointer_cast<KXADORESULTSET>(result_set_of(s, ot_get_curr_obinst_expr(s)));
-  if (target && rows) target->Attach(rows->recordset->pdispVal);
-  return Arguments(s).answer(node_integer(target && rows ? 1 : -1));
+  const bool has_both = target && rows;
+  if (has_both) target->Attach(rows->recordset->pdispVal);
+  return Arguments(s).answer(node_integer(has_both ? 1 : -1));
 }
 
 }  // namespace kx
@@ -216,6 +233,8 @@ KXOleObject* KXADO_CreateResultSetFromDISPATCH(KXOleSession* s, IDispatch* recor
 HRESULT KXADO_ResultSetToDispatch(KXOleSession* s, KXOleObject* object, IDispatch** out) {
   if (!kx::ole::is_usable(s, object) || !out) return E_POINTER;
   const auto rows = kx::FromResultSet(kx::result_set_of(s, object));
-  *out = rows ? kx::com::Ref(rows->recordset->pdispVal).take() : nullptr;
+  *out = nullptr;
+  if (!rows) return E_FAIL;
+  *out = kx::com::Ref(rows->recordset->pdispVal).take();
   return *out ? S_OK : E_FAIL;
 }

@@ -11,41 +11,50 @@ constexpr int deepest = 100;  // arrays within arrays
 
 bool is_date(uint16_t type) { return type == type_date || type == type_time || type == type_datetime; }
 bool is_bytes(const VARIANT& v) { return v.vt == (VT_ARRAY | VT_UI1); }
+// Of a simple type or a built-in class.
 OB_CLASS_HNDL handle_of(ObThis* s, uint16_t type) {
   return class_handle(type < first_class_type ? no_group : s->typedef_group_id, type);
 }
 bool is_enumeration(ObThis* s, const DeclaredType& type) {
-  return type.type >= first_class_type && ot_type_node_flags(s, class_handle(type.group, type.type)) & flag_enumerated;
+  if (type.type < first_class_type) return false;
+  return ot_type_node_flags(s, class_handle(type.group, type.type)) & flag_enumerated;
 }
 
 // ---- Out
 
 std::optional<Variant> variant_of(ObThis*, const OBDATA&, bool wrap, int depth);
 
+// An oleobject goes as the component behind it, a result set as a recordset.
 std::optional<Variant> object_variant(ObThis* s, OB_OBJECT_BASE* object, bool wrap) {
   if (!object) return Variant::of_type(VT_DISPATCH);
-  if (const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object)) return Variant(dispatcher->object());
+  const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);
+  if (dispatcher) return Variant(dispatcher->object());
   if (is_a(s, object, ids::type::resultset)) {
     Ref<IDispatch> rows;
     if (FAILED(KXADO_ResultSetToDispatch(s, object, rows.out()))) return {};
     return Variant(rows);
   }
-  if (wrap && !object->isNonLocal())
-    if (Session* const session = session_of(s)) return Variant(session->WrapobInst(object));
+  Session* const session = session_of(s);
+  if (wrap && session && !object->isNonLocal()) return Variant(session->WrapobInst(object));
   return Variant::of_type(VT_NULL);
 }
 
 // An array of any becomes one of objects if there is nothing else in it.
 VARTYPE element_type(ObThis* s, const ScriptArray& array) {
-  if (array.empty.is_class()) return array.empty.is_enumerated() ? VT_I2 : VT_DISPATCH;
+  if (array.empty.is_enumerated()) return VT_I2;
+  if (array.empty.is_class()) return VT_DISPATCH;
   if (array.item_type() == type_blob) return VT_VARIANT;  // each is an array itself
   if (array.item_type() != type_any) return KXOLE_TypeToVarType(array.item_type());
-  if (!array.count) return VT_VARIANT;
-  for (uint32_t i = 0; i < array.count; ++i)
-    if (!array.at(i)->is_object() || !is_a(s, array.at(i)->object, ids::type::oleobject)) return VT_VARIANT;
+  if (array.count == 0) return VT_VARIANT;
+  for (uint32_t i = 0; i < array.count; ++i) {
+    const OBDATA& item = *array.at(i);
+    const bool is_component = item.is_object() && is_a(s, item.object, ids::type::oleobject);
+    if (!is_component) return VT_VARIANT;
+  }
   return VT_DISPATCH;
 }
 
+// VARIANTs count subscripts from 0, whatever the script's array begins with.
 std::optional<Variant> array_variant(ObThis* s, const ScriptArray& array, bool wrap, int depth) {
   std::vector<SAFEARRAYBOUND> bounds;
   for (const ArrayBound& bound : ob_get_array_info(array)) bounds.push_back({uint32_t(bound.extent()), 0});
@@ -58,44 +67,53 @@ std::optional<Variant> array_variant(ObThis* s, const ScriptArray& array, bool w
   return made;
 }
 
-std::optional<Variant> variant_of(ObThis* s, const OBDATA& n, bool wrap, int depth) {
-  if (n.is_reference()) {
-    const OBDATA* const place = n.ref ? ot_ref_place(s, *n.ref) : nullptr;
-    return place ? variant_of(s, *place, wrap, depth) : std::nullopt;
+// Nothing for a value that components can't have.
+std::optional<Variant> variant_of(ObThis* s, const OBDATA& value, bool wrap, int depth) {
+  if (value.is_reference()) {
+    const OBDATA* const place = value.ref ? ot_ref_place(s, *value.ref) : nullptr;
+    if (!place) return {};
+    return variant_of(s, *place, wrap, depth);
   }
-  if (n.is_null() || (n.is_array() && !n.array)) return Variant::of_type(VT_NULL);
-  if (n.is_array()) return array_variant(s, *n.array, wrap, depth);
-  if (n.is_enumerated()) return Variant::of_type(VT_I2, uint16_t(n.u));
-  if (n.is_object()) return object_variant(s, n.object, wrap);
-  switch (n.type) {
+  if (value.is_null()) return Variant::of_type(VT_NULL);
+  if (value.is_array()) {
+    if (!value.array) return Variant::of_type(VT_NULL);
+    return array_variant(s, *value.array, wrap, depth);
+  }
+  if (value.is_enumerated()) return Variant::of_type(VT_I2, uint16_t(value.u));
+  if (value.is_object()) return object_variant(s, value.object, wrap);
+  switch (value.type) {
     case type_void:
     case type_any: return Variant();
-    case type_boolean: return Variant::boolean(uint16_t(n.u));
-    case type_decimal: return Variant(ot_get_double_value(n));
-    case type_string: return Variant(text_of(n));
-    case type_blob: return Variant::bytes(bytes_of(n));
-    case type_date: return Variant(com::ole_date(date_of(n), DateKind::date), VT_DATE);
-    case type_time: return Variant(com::ole_date(date_of(n), DateKind::time), VT_DATE);
-    case type_datetime: return Variant(com::ole_date(date_of(n), DateKind::datetime), VT_DATE);
+    case type_boolean: return Variant::boolean(uint16_t(value.u));
+    case type_decimal: return Variant(ot_get_double_value(value));
+    case type_string: return Variant(text_of(value));
+    case type_blob: return Variant::bytes(bytes_of(value));
+    case type_date: return Variant(com::ole_date(date_of(value), DateKind::date), VT_DATE);
+    case type_time: return Variant(com::ole_date(date_of(value), DateKind::time), VT_DATE);
+    case type_datetime: return Variant(com::ole_date(date_of(value), DateKind::datetime), VT_DATE);
     case type_character:
-      if (uint16_t(n.u) > 0xFF) return {};  // it would arrive as another one
+      if (uint16_t(value.u) > 0xFF) return {};  // it would arrive as another one
       break;
   }
-  const VARTYPE type = KXOLE_TypeToVarType(n.type);  // the others have the same bits on both sides
-  if (type == VT_NULL && n.u) return {};
-  return Variant::of_type(type, n.i);
+  // All other types have the same bits on both sides.
+  const VARTYPE type = KXOLE_TypeToVarType(value.type);
+  if (type == VT_NULL && value.u) return {};
+  return Variant::of_type(type, value.i);
 }
 
 // ---- In
 
+// An object of this runtime that comes back is itself again. All others get an oleobject.
 std::optional<OBDATA> object_value(ObThis* s, IDispatch* given) {
   if (!given) return node_object(nullptr, ids::type::fluxobject, s->typedef_group_id);
-  if (OB_OBJECT_BASE* own = script_object_behind(s, given)) return node_of(own);
-  OB_OBJECT_BASE* const object = create_oleobject(s, given);
-  return object ? std::optional(node_of(object)) : std::nullopt;
+  OB_OBJECT_BASE* const own = script_object_behind(s, given);
+  if (own) return node_of(own);
+  OB_OBJECT_BASE* const made = create_oleobject(s, given);
+  if (!made) return {};
+  return node_of(made);
 }
 
-// `convert` gives the value of each item.
+// The array with a value for each element, which `convert` gives. Nothing when one of them has no value.
 template <class Convert>
 std::optional<OBDATA> filled(ObThis* s, ScriptArray* array, const SAFEARRAY& from, Convert&& convert) {
   if (!array) return {};
@@ -113,17 +131,21 @@ std::optional<OBDATA> filled(ObThis* s, ScriptArray* array, const SAFEARRAY& fro
 
 ScriptArray* new_array(ObThis* s, OB_CLASS_HNDL item, std::span<const ArrayBound> bounds, uint32_t count) {
   const uint16_t flags = ot_type_node_flags(s, item);
-  return bounds.empty() ? ot_array_create_unbounded(s, item, flags, count)
-                        : ot_array_create_bounded(s, item, flags, bounds);
+  if (bounds.empty()) return ot_array_create_unbounded(s, item, flags, count);
+  return ot_array_create_bounded(s, item, flags, bounds);
 }
 
+// With the bounds and the type that it has outside. An array without elements becomes an unbounded one.
 std::optional<OBDATA> array_value(ObThis* s, const SAFEARRAY& from) {
   thread_local int depth = 0;
   const uint16_t type = KXOLE_VarTypeToType(from.vt);
   if (!type || depth > deepest) return {};
   std::vector<ArrayBound> bounds;
-  for (const SAFEARRAYBOUND& b : std::span(from.rgsabound, from.cElements ? from.cDims : 0))
-    bounds.push_back({b.lLbound, int32_t(b.lLbound + int64_t(b.cElements) - 1)});
+  const size_t dimensions = from.cElements ? from.cDims : 0;
+  for (const SAFEARRAYBOUND& bound : std::span(from.rgsabound, dimensions)) {
+    const int64_t last = bound.lLbound + int64_t(bound.cElements) - 1;
+    bounds.push_back({bound.lLbound, int32_t(last)});
+  }
   const DeclaredType item(type, handle_group(handle_of(s, type)));
   ++depth;
   const auto made = filled(s, new_array(s, handle_of(s, type), bounds, 0), from,
@@ -138,7 +160,8 @@ std::optional<OBDATA> array_for_place(ObThis* s, const VARIANT& v, const Declare
   if (!(v.vt & VT_ARRAY) || !v.parray) return {};
   const uint32_t count = v.parray->cElements;
   const std::span<const ArrayBound> bounds = shape ? shape->bounds() : std::span<const ArrayBound>();
-  if (!bounds.empty() && count && count != shape->count) return {};
+  const bool has_bounds = !bounds.empty();
+  if (has_bounds && count > 0 && count != shape->count) return {};
   const auto convert = [&](const VARIANT& item) { return value_for_place(s, item, {place.type, place.group}); };
   return filled(s, new_array(s, class_handle(place.group, place.type), bounds, count), *v.parray, convert);
 }
@@ -192,8 +215,8 @@ std::optional<Variant> KXOLE_ObDataToVariant(ObThis* s, const OBDATA& value, boo
 
 std::optional<OBDATA> KXOLE_VariantToObData(ObThis* s, const VARIANT& given, bool bytes_as_blob) {
   const VARIANT v = com::plain(given);
-  if (com::is_nothing(v) || (v.vt & VT_ARRAY && !v.parray))
-    return node_object(nullptr, ids::type::oleobject, s->typedef_group_id);
+  const bool has_no_array = v.vt & VT_ARRAY && !v.parray;
+  if (com::is_nothing(v) || has_no_array) return node_object(nullptr, ids::type::oleobject, s->typedef_group_id);
   if (is_bytes(v) && bytes_as_blob) return node_blob(s, {static_cast<uint8_t*>(v.parray->pvData), v.parray->cElements});
   if (v.vt & VT_ARRAY) return array_value(s, *v.parray);
   // clang-format off
@@ -205,7 +228,7 @@ std::optional<OBDATA> KXOLE_VariantToObData(ObThis* s, const VARIANT& given, boo
     case VT_I8: case VT_UI8: return node_longlong(v.llVal);
     case VT_R4: return node_real(v.fltVal);
     case VT_R8: return node_double(v.dblVal);
-    case VT_CY: return node_double(double(v.cyVal) / 10000);
+    case VT_CY: return node_double(double(v.cyVal) / 10000);  // money, with four places
     case VT_BOOL: return node_boolean(v.boolVal);
     case VT_DISPATCH: return object_value(s, v.pdispVal);
   }
@@ -227,27 +250,37 @@ std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const Dec
   const VARIANT v = com::plain(given);
   if (place.array) return array_for_place(s, v, place, shape);
   if (place.type == type_any) return KXOLE_VariantToObData(s, v, true);
-  const bool enumerated = is_enumeration(s, place);
-  const bool object = place.type >= first_class_type && !enumerated;
   if (com::is_nothing(v)) {
     OBDATA null = ot_init_node_for_type(s, class_handle(place.group, place.type));
     null.flags |= flag_null;
     return null;
   }
-  if (place.type == type_blob) return is_bytes(v) ? KXOLE_VariantToObData(s, v, true) : std::nullopt;
-  const bool same_bits = (place.type == type_uint && v.vt == VT_UI2) || (place.type == type_ulong && v.vt == VT_UI4);
-  VARTYPE type = KXOLE_TypeToVarType(place.type);
-  if (object) type = VT_DISPATCH;
-  if (enumerated) type = VT_I2;
-  const std::optional<Variant> fit = com::changed(v, same_bits ? v.vt : type);
+  if (place.type == type_blob) {
+    if (!is_bytes(v)) return {};
+    return KXOLE_VariantToObData(s, v, true);
+  }
+
+  // First as the VARIANT that would be the place's, which converts numbers, texts and dates into each other.
+  const bool enumerated = is_enumeration(s, place);
+  const bool object = place.type >= first_class_type && !enumerated;
+  VARTYPE wanted = KXOLE_TypeToVarType(place.type);
+  if (object) wanted = VT_DISPATCH;
+  if (enumerated) wanted = VT_I2;
+  // These would be too large for the signed type that stands for both.
+  if (place.type == type_uint && v.vt == VT_UI2) wanted = VT_UI2;
+  if (place.type == type_ulong && v.vt == VT_UI4) wanted = VT_UI4;
+  const std::optional<Variant> fit = com::changed(v, wanted);
   if (!fit) return {};
+
   if (enumerated) return node_enumerated(fit->uiVal, place.type, place.group);
-  if (object && place.type == ids::type::resultset && fit->pdispVal) {
+  if (place.type == ids::type::resultset && fit->pdispVal) {
     OB_OBJECT_BASE* const rows = KXADO_CreateResultSetFromDISPATCH(s, fit->pdispVal);
-    return rows ? std::optional(node_of(rows)) : std::nullopt;
+    if (!rows) return {};
+    return node_of(rows);
   }
   std::optional<OBDATA> value = KXOLE_VariantToObData(s, *fit, false);
   if (!value || !is_date(place.type)) return value;
+  // All dates come as datetime, of which a date or a time has only its half.
   DateTime& moment = *value->date;
   if (place.type == type_date) moment = {0, moment.year, moment.month, moment.day};
   if (place.type == type_time) {

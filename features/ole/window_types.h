@@ -5,6 +5,7 @@
 
 namespace kx::ole {
 
+// The windows of an application.
 enum class WindowsMember {
   get_version,
   get_version_info,
@@ -14,6 +15,7 @@ enum class WindowsMember {
   get_control_object,
   get_windows
 };
+// A grid, once it is attached to a window.
 enum class GridMember {
   attach,
   get_current_column,
@@ -34,6 +36,7 @@ enum class GridMember {
   is_selected,
   set_all_events
 };
+// A rich text, once it is attached to a window.
 enum class RichTextMember {
   attach,
   line_count,

@@ -8,7 +8,7 @@
 namespace kx::pipeline {
 namespace {
 
-constexpr size_t longest_key_stem = 29;
+constexpr size_t longest_key_stem = 29;  // "_x" comes behind, and a key's name has at most 31 characters
 
 bool is_any(const db::Token& token, std::initializer_list<std::u16string_view> words) {
   return std::ranges::any_of(words, [&](std::u16string_view word) { return token.is(word); });
@@ -41,6 +41,7 @@ std::vector<std::u16string> tables_of(db::Connection& connection, std::u16string
   return tables;
 }
 
+// The name of the procedure that the statement calls, or "output".
 std::u16string procedure_of(std::u16string_view statement) {
   db::Tokens tokens(statement);
   db::Token token;
@@ -49,9 +50,11 @@ std::u16string procedure_of(std::u16string_view statement) {
 }
 
 void check_count(size_t columns) {
-  if (columns > most_columns) throw Failure{too_many_columns, format_message(203, columns, most_columns)};
+  if (columns <= most_columns) return;
+  throw Failure{too_many_columns, format_message(says_too_many_columns, columns, most_columns)};
 }
 
+// The names of a table's key columns; none for a table that doesn't exist.
 std::vector<std::u16string> key_of(db::Connection& connection, const Place& place) {
   std::vector<std::u16string> names;
   if (place.exists) connection.key_columns(connection.find_table(place.name).value_or(place.name), names);
@@ -62,33 +65,35 @@ std::vector<std::u16string> key_of(db::Connection& connection, const Place& plac
 std::vector<Column*> key_columns(Table& table, const std::vector<std::u16string>& key, std::u16string_view of_table) {
   std::vector<Column*> found;
   for (const std::u16string& name : key) {
-    const auto column = std::ranges::find_if(table.columns, [&](const Column& c) {
-      const std::vector<Name> parts = split_name(c.name, 2);
-      const std::u16string& qualifier = parts.size() == 2 ? parts[0].text : c.table;
+    const auto is_meant = [&](const Column& candidate) {
+      const std::vector<Name> parts = split_name(candidate.name, 2);
+      const std::u16string& qualifier = parts.size() == 2 ? parts[0].text : candidate.table;
       if (!same_name(parts.back().text, name)) return false;
       return qualifier.empty() || same_name(qualifier, of_table);
-    });
+    };
+    const auto column = std::ranges::find_if(table.columns, is_meant);
     if (column == table.columns.end()) return {};
     found.push_back(&*column);
   }
   return found;
 }
 
-// Only a first row tells the types of calculated columns on some databases.
+// The columns of the statement's result. On some databases, only a first row tells the types of calculated columns.
 std::vector<db::Column> result_columns(db::Connection& connection, std::u16string_view statement) {
   std::vector<db::Column> columns;
   if (calls_procedure(statement)) return open_result(connection, statement)->columns();
   check(Side::source, connection.describe(statement, columns));
-  const bool guessed = std::ranges::any_of(columns, [](const db::Column& c) { return c.type_name.empty(); });
+  const bool guessed = std::ranges::any_of(columns, [](const db::Column& column) { return column.type_name.empty(); });
   if (!guessed || !db::begins_with(statement, {u"select"})) return columns;
   return open_result(connection, statement)->columns();
 }
 
+// Whether the database has given the column a name, not a piece of the statement.
 bool is_name(std::u16string_view name) { return !name.empty() && name.find_first_of(u"()?*+-/|'") == name.npos; }
 
 }  // namespace
 
-// The first table whose whole key is among the columns gives the key.
+// Marks the key columns: those of the first table whose whole key is among the columns.
 void find_keys(db::Connection& connection, Definition& d) {
   d.keyname.clear();
   for (Column& column : d.source.columns) column.key = false;
@@ -109,7 +114,9 @@ void analyse_source(db::Connection& connection, Definition& d) {
   const std::u16string statement = bind_arguments(connection, d, std::vector<Argument>(d.parameters.size()));
   const std::vector<db::Column> columns = result_columns(connection, statement);
   check_count(columns.size());
-  if (columns.empty()) throw Failure{columns_differ, std::u16string(message_text(205))};
+  if (columns.empty()) throw Failure{columns_differ, std::u16string(message_text(says_columns_differ))};
+
+  // The source is named after its tables: "orders/items".
   d.source = {};
   if (calls_procedure(statement)) {
     d.source.name = procedure_of(statement);

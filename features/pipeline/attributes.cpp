@@ -22,6 +22,7 @@ const Catalog columns{u"kxcatcol",
 const Catalog formats{u"kxcatfmt", {u"name", u"picture", u"#kind", u"#counter"}};
 const Catalog rules{u"kxcatvld", {u"name", u"rule_text", u"#kind", u"#counter", u"message"}};
 const Catalog styles{u"kxcatedt", {u"name", u"style_text", u"#kind", u"#counter", u"#place", u"#flags", u"more_text"}};
+// Where these stand in a row: of `columns`, and the counter of the other three.
 constexpr size_t column_place = 2;
 constexpr size_t column_format = 3;
 constexpr size_t column_rule = 4;
@@ -31,7 +32,8 @@ constexpr size_t counter = 3;
 std::u16string text_at(const CatalogRow& row, size_t place) {
   const db::Value value = row[place].get();
   const auto* text = std::get_if<std::u16string_view>(&value);
-  return std::u16string(text ? *text : u"");
+  if (!text) return {};
+  return std::u16string(*text);
 }
 
 // A catalog that isn't there, or that this user can't read, has no rows.
@@ -45,18 +47,21 @@ std::vector<CatalogRow> read(db::Connection& connection, const Catalog& catalog)
   return rows;
 }
 
+// The rows that begin with this name.
 std::vector<CatalogRow> named(std::vector<CatalogRow> rows, std::u16string_view name) {
   std::erase_if(rows, [&](const CatalogRow& row) { return !same_name(text_at(row, 0), name); });
   return rows;
 }
 
+// Makes the table of a catalog.
 bool make(db::Connection& connection, const Catalog& catalog) {
   std::vector<db::Column> made;
   for (const std::u16string_view name : catalog.columns) {
-    const bool number = name.starts_with(u'#');
-    const Column wanted{.dbtype = number ? u"" : u"varchar(254)", .type = number ? db::Type::integer : db::Type::text};
+    const bool is_number = name.starts_with(u'#');
+    Column wanted{.dbtype = u"varchar(254)", .type = db::Type::text};
+    if (is_number) wanted = {.type = db::Type::integer};
     made.push_back(match_type(connection.types(), wanted));
-    made.back().name = connection.stored_name(name.substr(number));
+    made.back().name = connection.stored_name(is_number ? name.substr(1) : name);
   }
   return connection.execute(connection.create_table_text({connection.stored_name(catalog.name), u""}, made)).ok();
 }
@@ -84,11 +89,12 @@ void copy_named(db::Connection& source, db::Connection& destination, const Catal
     const std::u16string name = text_at(column, place);
     if (name.empty()) continue;
     if (!named(known, name).empty() || !named(added, name).empty()) continue;
+    const bool is_style = &catalog == &styles;
     for (CatalogRow& row : named(offered, name)) {
-      row[counter] = db::Value(int64_t(&catalog == &styles));
+      row[counter] = db::Value(int64_t(is_style));  // counters begin anew: with 1 for styles, else with 0
       if (&catalog == &rules && db::is_null(row.back().get())) row.back() = db::Value(u"");
       added.push_back(std::move(row));
-      if (&catalog != &styles) break;  // only styles have several rows
+      if (!is_style) break;  // only styles have several rows
     }
   }
   write(destination, catalog, added);
@@ -108,6 +114,8 @@ void remove_attributes(db::Connection& destination, const Place& place) {
 void copy_attributes(db::Connection& source, std::span<const db::Column> result, db::Connection& destination,
                      const Definition& d, const Place& place) {
   if (!db::begins_with(d.statement, {u"select"}) || result.size() != d.destination.columns.size()) return;
+
+  // What the source says about each column, as rows for the destination.
   const std::vector<CatalogRow> all = read(source, columns);
   const db::Value table = std::u16string_view(place.name.name);
   std::vector<CatalogRow> described;
@@ -123,10 +131,12 @@ void copy_attributes(db::Connection& source, std::span<const db::Column> result,
     row[column_place] = db::Value(int64_t(i + 1));
   }
   if (described.empty()) return;
+
+  // The table itself is described like that of the first column.
   std::vector<CatalogRow> of_table = named(read(source, tables), result[0].table);
   of_table.resize(std::min<size_t>(of_table.size(), 1));
   for (CatalogRow& row : of_table) row[0] = table;
-  remove_attributes(destination, place);  // those of an earlier table that somebody else has dropped
+  remove_attributes(destination, place);  // what is left of an earlier table that somebody else has dropped
   write(destination, tables, of_table);
   write(destination, columns, described);
   copy_named(source, destination, formats, described, column_format);

@@ -1,4 +1,5 @@
-// The interface for hosts in C.
+// The interface for hosts in C (include/kx/pipeline.h): they hold handles of connections and pipelines, hear of the
+// progress by a callback, and read and correct refused rows cell by cell.
 #include <algorithm>
 #include <cstdio>
 #include <deque>
@@ -15,6 +16,7 @@ namespace {
 
 std::u16string text_of(const char* text) { return to_utf16(text ? text : ""); }
 
+// Refused rows, each found by its id and, in the order of their ids, by its place.
 class RowsInMemory final : public ErrorRows {
  public:
   explicit RowsInMemory(const std::vector<std::u16string>& headings) : headings_(headings.begin(), headings.end()) {}
@@ -35,13 +37,14 @@ class RowsInMemory final : public ErrorRows {
   }
 
   int32_t count() const { return int32_t(order_.size()); }
-  // Row 0 has the headings.
+  // Null for a cell that isn't there. Row 0 has the headings.
   Cell* cell(int32_t row, int32_t column) {
-    if (row < 0 || row > count() || column < 0 || size_t(column) >= headings_.size()) return nullptr;
+    if (row < 0 || row > count()) return nullptr;
+    if (column < 0 || size_t(column) >= headings_.size()) return nullptr;
     std::vector<Cell>& cells = row ? rows_[order_[size_t(row - 1)]] : headings_;
     return &cells[size_t(column)];
   }
-  bool closed = false;
+  bool closed = false;  // by the host, perhaps in the middle of a repair
 
  private:
   std::vector<Cell> headings_;
@@ -50,15 +53,17 @@ class RowsInMemory final : public ErrorRows {
   int32_t last_id_ = 0;
 };
 
-// A connection of the host's. The record lasts as long as a pipeline knows it, though without its link.
+// A connection of the host's. The record lasts as long as a pipeline knows it, though without its link once the host
+// has disconnected.
 struct HostConnection {
   db::ConnectionPtr link;
   bool autocommit = false;
   OneThread thread;
 
+  // Commits or rolls back, and begins the next transaction.
   int32_t end(const db::Outcome& (db::Connection::*how)()) {
     if (!link) return no_connection;
-    const int32_t code = ((*link).*how)().code;
+    const int32_t code = (link.get()->*how)().code;
     if (!autocommit) link->begin();
     return code;
   }
@@ -83,10 +88,12 @@ class Taken {
   std::shared_ptr<Object> object_;
 };
 
+// A pipeline of a host in C, with what the host may still read: the record of the last notice and the last text given.
 struct HostPipe final : Host {
   db::Connection* connection(Side side) override {
     const auto& held = side == Side::source ? source : destination;
-    return held ? held->link.get() : nullptr;
+    if (!held) return nullptr;
+    return held->link.get();
   }
   bool autocommit() override { return destination && destination->autocommit; }
   void notify(Notice notice, const Progress& progress) override {
@@ -107,6 +114,7 @@ struct HostPipe final : Host {
     return std::make_unique<RowsInMemory>(headings);
   }
 
+  // Puts the failure into the record, and answers its code.
   int32_t keep(const Failure& failure) {
     message = to_utf8(failure.message);
     record.message = message.c_str();
@@ -115,7 +123,7 @@ struct HostPipe final : Host {
     return record.result;
   }
 
-  // No exception may reach the host.
+  // Runs the body with both connections taken, and answers a result code: no exception may reach the host.
   template <class Body>
   int32_t attempt(const Body& body) try {
     if (pipe.busy()) return already_running;
@@ -131,6 +139,7 @@ struct HostPipe final : Host {
   } catch (const std::exception& error) {
     return keep({unreadable, to_utf16(error.what())});
   }
+  // The connection, or a Failure without one.
   db::Connection& needed(Side side) {
     db::Connection* const found = connection(side);
     if (!found) throw Failure{no_connection};
@@ -153,11 +162,12 @@ struct HostPipe final : Host {
   DPRunRecord record{};
   std::string message;
   std::string given;
-  Definition draft;
+  Definition draft;  // that the functions for making definitions work on
   bool closing = false;
   OneThread thread;
 };
 
+// What the host has handles of.
 LentObjects<DPConnection, HostConnection>& connections() {
   static auto* const all = new LentObjects<DPConnection, HostConnection>;  // hosts may end theirs at exit
   return *all;
@@ -167,7 +177,7 @@ LentObjects<DPinfo, HostPipe>& pipes() {
   return *all;
 }
 
-// For functions with a result code.
+// Runs the work for the pipeline behind the handle, if no other thread has it.
 template <class Work>
 int32_t with(DPinfo* info, Work&& work) {
   const std::shared_ptr<HostPipe> known = pipes().find(info);
@@ -267,7 +277,7 @@ int32_t DP_RTRepairPipe(DPinfo* info, DPConnection* destination) {
   });
 }
 
-// Also from another thread, while it is at work.
+// Other threads may call this one, too, while the pipeline is at work.
 int32_t DP_RTCancelPipe(DPinfo* info) {
   const auto pipe = pipes().find(info);
   if (!pipe) return unreadable;
@@ -294,21 +304,28 @@ int32_t DP_RTClosePipe(DPinfo* info) {
 
 int32_t DP_ErrorRowCount(DPinfo* info) {
   const Taken pipe(pipes().find(info));
-  const RowsInMemory* const rows = pipe ? pipe->error_rows() : nullptr;
+  if (!pipe) return 0;
+  const RowsInMemory* const rows = pipe->error_rows();
   return rows ? rows->count() : 0;
 }
 
 const char* DP_GetErrorCell(DPinfo* info, int32_t row, int32_t column) {
   const Taken pipe(pipes().find(info));
-  RowsInMemory* const rows = pipe ? pipe->error_rows() : nullptr;
-  const Cell* const cell = rows ? rows->cell(row, column) : nullptr;
-  return cell ? pipe->give(*cell) : nullptr;
+  if (!pipe) return nullptr;
+  RowsInMemory* const rows = pipe->error_rows();
+  if (!rows) return nullptr;
+  const Cell* const cell = rows->cell(row, column);
+  if (!cell) return nullptr;
+  return pipe->give(*cell);
 }
 
 int32_t DP_SetErrorCell(DPinfo* info, int32_t row, int32_t column, const char* text) {
+  if (row < 1 || column < 1) return -1;  // headings and messages are ours
   const Taken pipe(pipes().find(info));
-  RowsInMemory* const rows = pipe ? pipe->error_rows() : nullptr;
-  Cell* const cell = rows && row > 0 && column > 0 ? rows->cell(row, column) : nullptr;
+  if (!pipe) return -1;
+  RowsInMemory* const rows = pipe->error_rows();
+  if (!rows) return -1;
+  Cell* const cell = rows->cell(row, column);
   if (!cell) return -1;
   *cell = text ? Cell(text_of(text)) : Cell();
   return 0;
@@ -327,6 +344,7 @@ int32_t DP_TextToBlocks(DPinfo* info, const char* definition) {
   return attempt(info, [&](HostPipe& pipe) { pipe.draft = read_definition(text_of(definition)); });
 }
 
+// A definition that copies what the statement gives into a new table.
 int32_t DP_genSQLData(DPinfo* info, const char* statement, const char* arguments, const char* destination_table) {
   return attempt(info, [&](HostPipe& pipe) {
     Definition d{.statement = text_of(statement)};
@@ -343,6 +361,7 @@ int32_t DP_setKeys(DPinfo* info) {
   return attempt(info, [&](HostPipe& pipe) { find_keys(pipe.needed(Side::source), pipe.draft); });
 }
 
+// From now on the draft adds rows to this table, which exists.
 int32_t DP_getTblDef(DPinfo* info, const char* table) {
   return attempt(info, [&](HostPipe& pipe) {
     Definition d = pipe.draft;
@@ -355,5 +374,6 @@ int32_t DP_getTblDef(DPinfo* info, const char* table) {
 
 const char* DP_BlocksToText(DPinfo* info) {
   const Taken pipe(pipes().find(info));
-  return pipe ? pipe->give(write_definition(pipe->draft)) : nullptr;
+  if (!pipe) return nullptr;
+  return pipe->give(write_definition(pipe->draft));
 }

@@ -9,8 +9,16 @@
 
 namespace kx::pipeline {
 
+// Numbers of messages in platform/text/messages.def.
+constexpr int says_bad_arguments = 200;
+constexpr int says_message_heading = 202;
+constexpr int says_too_many_columns = 203;
+constexpr int says_columns_differ = 205;
+constexpr int says_error_limit = 206;
+
 constexpr size_t most_columns = 678;
 
+// What becomes of the destination's table: it is made, made anew, emptied, added to, or changed by its key.
 enum class Mode { create, replace, refresh, append, update };
 enum class Nulls { unsaid, allowed, refused };
 
@@ -38,7 +46,7 @@ struct Parameter {
   std::u16string name;
   Kind kind = number;
   bool array = false;
-  int code() const { return kind + array; }
+  int code() const { return kind + array; }  // each kind's array has the next number
 };
 
 // A column that is no part of the statement, but read for each row by its key.

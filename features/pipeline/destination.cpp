@@ -7,7 +7,7 @@ namespace kx::pipeline {
 void make_table(db::Connection& connection, const Definition& d, const Place& place) {
   std::vector<db::Column> columns;
   std::vector<std::u16string> key;
-  auto add = [&](const Column& column) {
+  const auto add = [&](const Column& column) {
     columns.push_back(match_type(connection.types(), column));
     columns.back().name = column_name(column).stored(connection);
     if (column.key) key.push_back(columns.back().name);

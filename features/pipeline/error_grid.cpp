@@ -6,9 +6,11 @@
 namespace kx::pipeline {
 namespace {
 
+// Colours of the desktop, by the numbers that definitions have for them.
 constexpr int32_t button_colour = 0x4000000;
 constexpr int32_t window_colour = 0x40000000;
 
+// The rows lie in the grid itself, where people may sort, correct and delete them.
 class ErrorGrid final : public ErrorRows {
  public:
   ErrorGrid(std::shared_ptr<RavelinObject> grid, int columns) : grid_(std::move(grid)), columns_(columns) {}
@@ -42,7 +44,8 @@ class ErrorGrid final : public ErrorRows {
   }
 
   void remove(int32_t id) override {
-    if (const int32_t row = grid_->row_of_id(id)) grid_->discard_rows(row, row);
+    const int32_t row = grid_->row_of_id(id);
+    if (row) grid_->discard_rows(row, row);
   }
 
  private:
@@ -52,10 +55,12 @@ class ErrorGrid final : public ErrorRows {
 
 }  // namespace
 
-// The columns have no size: it may be just its length for which a text was refused.
+// Makes a grid with the message in front, which can only be read, and the columns behind it. Columns have no size: it
+// may be just for its length that a text was refused.
 std::unique_ptr<ErrorRows> make_error_grid(ObThis* s, OB_OBJECT_BASE* object,
                                            const std::vector<std::u16string>& headings) {
-  RavelinEngine* engine = object ? FN_ZQBindEngine() : nullptr;
+  if (!object) return nullptr;
+  RavelinEngine* const engine = FN_ZQBindEngine();
   if (!engine) return nullptr;
   std::u16string text =
       format_text(u"ravelin(color=%ld units=2 processing=1 row.resize=0 selected.mouse=no grid.columnmove=no)\nSOURCE(",

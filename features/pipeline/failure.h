@@ -25,6 +25,7 @@ enum Result : int16_t {
   bad_keylist = -19
 };
 
+// The two connections of a pipeline.
 enum class Side { source, destination };
 
 struct Failure {
@@ -35,10 +36,11 @@ struct Failure {
 };
 
 inline Failure failure_of(Side side, const db::Outcome& outcome) {
-  return {side == Side::source ? source_failed : destination_failed, outcome.message, outcome.code};
+  const Result result = side == Side::source ? source_failed : destination_failed;
+  return {result, outcome.message, outcome.code};
 }
 
-// Lets "no row" pass.
+// Throws if the outcome is a failure. That there is no row is none.
 inline const db::Outcome& check(Side side, const db::Outcome& outcome) {
   if (outcome.has_failed()) throw failure_of(side, outcome);
   return outcome;

@@ -11,6 +11,7 @@ namespace {
 // The delimiters of all servers, so that one definition serves them all.
 bool is_delimiter(char16_t c) { return c == u'"' || c == u'`'; }
 
+// Whether the name may be written without delimiters, so that its capitals say nothing.
 bool is_plain(std::u16string_view name) {
   return std::ranges::all_of(name, [](char16_t c) {
     const bool letter = to_lower(c) >= u'a' && to_lower(c) <= u'z';
@@ -67,7 +68,7 @@ bool Place::is_meant(db::Connection& connection, const db::TableName& found, con
 
 // The user's own name in front of a table's says nothing, and neither does an owner where there are none.
 Place::Place(db::Connection& connection, Side side, std::u16string_view written) {
-  const std::vector<Name> parts = split_name(written, 3);
+  const std::vector<Name> parts = split_name(written, 3);  // database, owner, table
   const db::Settings& login = connection.settings();
   std::u16string qualifier = parts.size() == 3 ? parts[0].stored(connection) : u"";
   if (parts.size() > 1 && connection.capabilities().owners) {
@@ -88,14 +89,16 @@ Place::Place(db::Connection& connection, Side side, std::u16string_view written)
     if (!name.owner.empty()) name.owner = found->owner;
     check(side, connection.table_columns(*found, columns));
   }
-  in_sql = (qualifier.empty() ? u"" : connection.quote_name(qualifier) + u".") + connection.table_text(name);
+  if (!qualifier.empty()) in_sql = connection.quote_name(qualifier) + u".";
+  in_sql += connection.table_text(name);
 }
 
 std::u16string Place::column_in_sql(db::Connection& connection, const Column& column) const {
   const Name wanted = column_name(column);
   if (std::ranges::count(columns, wanted.text, &db::Column::name)) return connection.quote_name(wanted.text);
-  for (const db::Column& known : columns)
+  for (const db::Column& known : columns) {
     if (same_name(known.name, wanted.text)) return connection.quote_name(known.name);
+  }
   return connection.quote_name(wanted.stored(connection));
 }
 

@@ -44,7 +44,7 @@ Failure failure_of(const SyntaxError& error) {
 }
 
 Result Pipe::run(Host& host, std::u16string_view text, std::optional<std::vector<Argument>> arguments) {
-  return attempt(host, false, [&] {
+  return attempt(host, /*repairing=*/false, [&] {
     if (!host.connection(Side::source)) throw Failure{no_connection};
     check_destination(host);
     run_rows(*this, host, read_definition(text), std::move(arguments));
@@ -52,7 +52,7 @@ Result Pipe::run(Host& host, std::u16string_view text, std::optional<std::vector
 }
 
 Result Pipe::repair(Host& host) {
-  return attempt(host, true, [&] {
+  return attempt(host, /*repairing=*/true, [&] {
     const bool needs_source = refused_ && !refused_->definition.blobs.empty();
     if (needs_source && !host.connection(Side::source)) throw Failure{no_connection};
     check_destination(host);
@@ -82,6 +82,7 @@ void Work::report(Notice notice, Phase phase) {
   host_.notify(notice, progress_);
 }
 
+// Others may have closed the error rows, cancelled the work or ended a connection meanwhile.
 bool Work::goes_on() {
   const bool allowed = host_.let_others_run();
   if (refused_ && !refused_->rows->exist()) throw Failure{no_error_rows};
@@ -90,11 +91,12 @@ bool Work::goes_on() {
   return true;
 }
 
-// Asked for before each writing, since an event may have ended the transaction.
+// Called before each writing, since an event may have ended the transaction.
 void Work::begin() {
   if (commits_) check(Side::destination, connection(Side::destination).begin());
 }
 
+// From here on a rollback can't take back what was written.
 void Work::commit() {
   if (!commits_) return;
   check(Side::destination, connection(Side::destination).commit());
@@ -112,7 +114,8 @@ void Work::roll_back() {
   db::Connection* destination = host_.connection(Side::destination);
   if (commits_ && destination) destination->rollback();
   bool undone = commits_;
-  // What is left to the host's own transaction is gone with that one.
+
+  // Rows that were left to the host's own transaction are gone if that one is.
   if (!commits_ && !host_.autocommit()) undone = !destination || destination->has_lost_transaction();
   if (undone) progress_.written = committed_;
   restore_mode();
@@ -130,6 +133,7 @@ void Work::transfer(const std::function<bool()>& rows) {
   } catch (const Failure& failure) {
     roll_back();
     result_ = nullptr;
+    // Who closes the error rows of a run wants no more of it.
     const bool cancelled = failure.result == no_error_rows && !progress_.repairing;
     report(Notice::end, cancelled ? Phase::cancelled : Phase::end);
     throw;
@@ -139,7 +143,8 @@ void Work::transfer(const std::function<bool()>& rows) {
   }
   if (!finished) roll_back();
   result_ = nullptr;
-  report(Notice::end, finished || progress_.repairing ? Phase::end : Phase::cancelled);
+  const bool cancelled = !finished && !progress_.repairing;
+  report(Notice::end, cancelled ? Phase::cancelled : Phase::end);
 }
 
 }  // namespace kx::pipeline

@@ -23,6 +23,7 @@ class ErrorRows {
   virtual void remove(int32_t id) = 0;
 };
 
+// What the host is told, and how far the work is by then.
 enum class Notice { progress = 0, start = 1, end = 2, error_rows = 3, closing = 4, database_error = 5 };
 enum class Phase { none = 0, start = 1, end = 2, error_rows = 3, fetched = 50, written = 51, cancelled = 52 };
 
@@ -42,7 +43,7 @@ class Host {
   virtual bool autocommit() = 0;                 // of the destination
   virtual void notify(Notice, const Progress&) = 0;
   virtual bool let_others_run() = 0;  // false: the work must stop
-  // What a person types for each; nothing when they cancel.
+  // What the user types for each parameter; nothing when they cancel.
   virtual std::optional<std::vector<std::u16string>> ask(std::span<const Parameter>) = 0;
   virtual std::unique_ptr<ErrorRows> make_error_rows(const std::vector<std::u16string>& headings) = 0;
 
@@ -63,6 +64,7 @@ struct Refused {
 };
 Cell shown(const db::Value&);
 
+// A pipeline: at most one run or repair at a time, and the refused rows of the last run.
 class Pipe {
  public:
   // Without arguments the host is asked for them.

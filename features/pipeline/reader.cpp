@@ -28,6 +28,7 @@ std::u16string_view without_trailing_spaces(std::u16string_view text) {
   return text.substr(0, text.find_last_not_of(u' ') + 1);
 }
 
+// Reads from the beginning to the end, and throws a SyntaxError at the first mistake.
 class Reader {
  public:
   explicit Reader(std::u16string_view text) : text_(text) {}
@@ -49,6 +50,7 @@ class Reader {
   int32_t count();
 
   void head(Definition&);
+  Mode mode();
   Table table(bool is_destination);
   Column column(bool of_blob);
   void retrieve(Definition&);
@@ -74,6 +76,7 @@ void Reader::skip_blanks() {
   blamed_ = at_;
 }
 
+// Passes over the word, if it comes next.
 bool Reader::take(std::u16string_view word) {
   skip_blanks();
   if (!text_.substr(at_).starts_with(word)) return false;
@@ -85,6 +88,7 @@ void Reader::expect(std::u16string_view word) {
   if (!take(word)) fail(format_text(u"'%s' is expected", word));
 }
 
+// Reads "keyword=" or "keyword(" and leaves what follows to the caller.
 bool Reader::next_attribute() {
   if (take(u")")) return false;
   const size_t end = text_.find_first_of(u"=(", at_);
@@ -119,16 +123,24 @@ std::u16string Reader::value() {
   return value;
 }
 
+// For names and types, which can't be empty.
 std::u16string Reader::filled_value() {
   std::u16string text = value();
   if (text.empty()) fail(format_text(u"'%s' needs a value", keyword_));
   return text;
 }
 
+// A whole number, as far as the text is one.
 int32_t Reader::count() {
   const std::u16string text = value();
-  if (text.size() >= 40) return 100;  // no number
+  if (text.size() >= 40) return 100;  // this is no number, and the usual one counts
   return int32_t(std::clamp<int64_t>(parse_longlong(text), INT32_MIN, INT32_MAX));
+}
+
+Mode Reader::mode() {
+  const auto* found = std::ranges::find(mode_words, to_lower(value()));
+  if (found == std::end(mode_words)) fail(u"the type is create, replace, refresh, append or update");
+  return Mode(found - mode_words);
 }
 
 void Reader::head(Definition& d) {
@@ -140,15 +152,12 @@ void Reader::head(Definition& d) {
     else if (is(u"commit")) d.commit = count();
     else if (is(u"errors")) d.errors = uint32_t(count());
     else if (is(u"attributes")) d.attributes = yes();
-    else if (!is(u"type")) unknown();
-    else {
-      const auto* found = std::ranges::find(mode_words, to_lower(value()));
-      if (found == std::end(mode_words)) fail(u"the type is create, replace, refresh, append or update");
-      d.mode = Mode(found - mode_words);
-    }
+    else if (is(u"type")) d.mode = mode();
+    else unknown();
   }
 }
 
+// A blob's column has only a type and names.
 Column Reader::column(bool of_blob) {
   Column column{.nulls = of_blob ? Nulls::allowed : Nulls::unsaid};
   expect(u"(");
@@ -169,6 +178,7 @@ Column Reader::column(bool of_blob) {
   return column;
 }
 
+// A source may leave out what the statement tells: its name and those of columns.
 Table Reader::table(bool is_destination) {
   Table table;
   expect(u"(");
@@ -182,11 +192,13 @@ Table Reader::table(bool is_destination) {
     if (is_destination && table.columns.back().name.empty()) fail(u"the column has no name");
   }
   if (table.columns.empty()) fail(u"the table has no columns");
-  if (table.columns.size() > most_columns) fail(format_message(203, table.columns.size(), most_columns), true);
+  if (table.columns.size() > most_columns)
+    fail(format_message(says_too_many_columns, table.columns.size(), most_columns), /*too_many_columns=*/true);
   if (table.name.empty() && is_destination) fail(u"the table has no name");
   return table;
 }
 
+// "(NAME,TYPE)"
 Parameter Reader::parameter() {
   expect(u"(");
   skip_blanks();
@@ -200,6 +212,7 @@ Parameter Reader::parameter() {
   const auto* found = std::ranges::find_if(parameter_words, [&](auto word) { return same_name(word, type); });
   if (found == std::end(parameter_words)) fail(u"the type of an argument is expected right behind the comma");
   at_ = end + 1;
+  // Each kind has two words, the second one for its array. Kinds are the odd numbers.
   const auto place = int(found - parameter_words);
   return {std::u16string(name), Parameter::Kind(place / 2 * 2 + 1), place % 2 == 1};
 }

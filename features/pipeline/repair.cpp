@@ -11,6 +11,7 @@
 namespace kx::pipeline {
 namespace {
 
+// The text with the first `old` replaced.
 std::u16string replaced(std::u16string text, std::u16string_view old, std::u16string_view by) {
   if (old.empty()) return text;
   const size_t at = text.find(old);
@@ -24,6 +25,7 @@ std::u16string with_point(std::u16string number) {
   return replaced(std::move(number), display_settings().decimal_separator, u".");
 }
 
+// How people write values of this type; nothing for texts, which are taken as they are.
 std::optional<Typed> typed_as(db::Type type) {
   switch (db::group_of(type)) {
     case db::Group::whole:
@@ -36,6 +38,7 @@ std::optional<Typed> typed_as(db::Type type) {
   }
 }
 
+// As people read numbers, but never so short that another number would be read back.
 std::u16string shown_double(double number) {
   const bool readable = std::abs(number) <= INT32_MAX;
   std::u16string text;
@@ -44,6 +47,7 @@ std::u16string shown_double(double number) {
   return with_separator(text);
 }
 
+// As the user's settings have dates and times.
 std::u16string shown_moment(const DateTime& moment) {
   const std::u16string time = moment.microseconds ? u"hh:mm:ss.ffffff" : u"[TIME]";
   std::u16string format = u"[SHORTDATE] " + time;
@@ -66,8 +70,8 @@ bool read_cell(const Cell& cell, db::Type type, OwnedValue& result) {
     result = {};
     return true;
   }
-  const std::optional<Typed> as = typed_as(type);
-  const std::optional<std::u16string> text = as ? read_typed(*cell, {}, *as) : *cell;
+  std::optional<std::u16string> text = cell;
+  if (const std::optional<Typed> as = typed_as(type)) text = read_typed(*cell, {}, *as);
   if (!text) return false;
   db::Value value = std::u16string_view(*text);
   std::u16string buffer;
@@ -77,6 +81,7 @@ bool read_cell(const Cell& cell, db::Type type, OwnedValue& result) {
   return true;
 }
 
+// One repair: each refused row is written again, and is refused anew or goes.
 class Repair : Work {
  public:
   Repair(Pipe& pipe, Host& host, std::shared_ptr<Refused> refused) : Work(pipe, host, refused->definition) {
@@ -95,6 +100,7 @@ class Repair : Work {
   std::vector<int32_t> uncommitted_;  // they stay among the error rows until they have arrived for good
 };
 
+// Rows that are refused again during the repair aren't in the list, and wait for the next one.
 void Repair::go() {
   const std::vector<int32_t> ids = refused_->rows->ids();
   if (ids.empty()) return;
@@ -146,12 +152,14 @@ std::u16string Repair::corrected(const std::vector<Cell>& cells, std::vector<Own
   std::u16string wrong;
   for (size_t i = 0; i < columns.size(); i++) {
     const Cell cell = i + 1 < cells.size() ? cells[i + 1] : Cell();
-    if (cell == shown(values[i].get()) || read_cell(cell, writer_->type_of(i), values[i])) continue;
+    if (cell == shown(values[i].get())) continue;
+    if (read_cell(cell, writer_->type_of(i), values[i])) continue;
     if (wrong.empty()) wrong = db::conversion_message({.name = column_name(columns[i]).text}, writer_->type_of(i));
   }
   return wrong;
 }
 
+// A row that is refused again gets a new place among the error rows, with the new message.
 void Repair::write_row(int32_t id, const std::vector<Cell>& cells) {
   const auto known = refused_->values.find(id);
   Refused::Values row;
@@ -163,7 +171,10 @@ void Repair::write_row(int32_t id, const std::vector<Cell>& cells) {
   if (message.empty()) {
     begin();
     db::Connection& destination = connection(Side::destination);
-    if (writer_->write(blob_source(), destination, source, values)) return uncommitted_.push_back(id);
+    if (writer_->write(blob_source(), destination, source, values)) {
+      uncommitted_.push_back(id);
+      return;
+    }
     message = destination.outcome().message;
   }
   refused_->add(std::move(message), source, borrowed(row.destination), cells);
@@ -182,9 +193,11 @@ Cell shown(const db::Value& value) {
   return {};
 }
 
+// Adds a row with the reason, keeping the exact values behind the texts.
 void Refused::add(std::u16string message, Row source, Row destination, std::vector<Cell> cells) {
-  std::ranges::replace_if(
-      message, [](char16_t c) { return c == u'\r' || c == u'\n' || c == u'\t'; }, u' ');
+  for (char16_t& c : message) {
+    if (c == u'\r' || c == u'\n' || c == u'\t') c = u' ';  // a cell shows a single line
+  }
   if (cells.empty()) {
     cells.emplace_back();
     for (const db::Value& value : destination) cells.push_back(shown(value));

@@ -8,12 +8,14 @@
 namespace kx::pipeline {
 namespace {
 
-constexpr size_t most_markers = 32766;
+constexpr size_t most_markers = 32766;  // the embedded database takes no more in one statement
 
 void join(std::u16string& list, std::u16string_view separator, std::u16string_view item) {
-  list.append(list.empty() ? u"" : separator).append(item);
+  if (!list.empty()) list += separator;
+  list += item;
 }
 
+// Where a server can't bind values, they are written into the statement.
 const db::Outcome& execute(db::Connection& connection, std::u16string_view text, std::vector<db::Value>& values,
                            db::StatementPtr* result) {
   if (connection.capabilities().binds) return connection.execute(text, values, result);
@@ -106,7 +108,7 @@ void RowWriter::complete(Row source, std::vector<db::Value>& values) {
   }
 }
 
-// What can't be converted goes as it is, for the database to judge.
+// Turns a value into what the column's type takes. What can't be converted goes as it is, for the database to judge.
 void RowWriter::fit(db::Connection& destination, const Target& target, db::Value& value, std::u16string& buffer) const {
   const db::Group group = db::group_of(target.type);
   if (std::holds_alternative<std::u16string_view>(value)) {
@@ -126,6 +128,7 @@ void RowWriter::fit(db::Connection& destination, const Target& target, db::Value
 
 // ---- Statements
 
+// With values, nulls are left out where they may be, and truths are written as words: both for servers that can't bind.
 RowWriter::Statement RowWriter::insert_for(Row values) const {
   Statement insert;
   std::u16string names;
@@ -188,13 +191,17 @@ bool RowWriter::run(db::Connection& destination, Statement& statement, db::State
 // Sets the values of the row with that key, if it is `found`. False when the database refuses them.
 bool RowWriter::update(db::Connection& destination, bool& found) {
   bool null_in_key = false;
-  for (size_t i = 0; i < columns_; i++)
+  for (size_t i = 0; i < columns_; i++) {
     if (targets_[i].key && db::is_null(values_[i])) null_in_key = true;
+  }
+  // "= ?" finds no null, so such a row needs a statement of its own.
   Statement special;
   if (null_in_key) special = find_for(values_);
   db::StatementPtr rows;
   if (!run(destination, null_in_key ? special : find_, &rows)) return false;
-  found = rows ? check(Side::destination, rows->fetch()).ok() : destination.outcome().rows > 0;
+  // A SELECT has a result, an UPDATE a count.
+  if (rows) found = check(Side::destination, rows->fetch()).ok();
+  else found = destination.outcome().rows > 0;
   return true;
 }
 
@@ -218,6 +225,8 @@ size_t RowWriter::write_together(db::Connection& destination, Row rows, size_t w
   const size_t markers = insert_.targets.size();
   if (!can.batches || !can.binds || !destination.in_transaction()) return 0;
   if (updates_ || !blobs_.empty() || markers == 0) return 0;
+
+  // The statement stays the same from batch to batch, but for the last one.
   const size_t count = std::min(rows.size() / width, most_markers / markers);
   if (count != together_rows_) {
     together_rows_ = count;
@@ -234,7 +243,8 @@ size_t RowWriter::write_together(db::Connection& destination, Row rows, size_t w
       bound_.push_back(values_[target]);
     }
   }
-  return all_or_nothing(destination, together_, bound_) ? count : 0;
+  if (!all_or_nothing(destination, together_, bound_)) return 0;
+  return count;
 }
 
 }  // namespace kx::pipeline

@@ -6,6 +6,7 @@ namespace kx::pipeline {
 
 using Row = std::span<const db::Value>;
 
+// Knows the statements for one table, and what the values must be turned into for it.
 class RowWriter {
  public:
   // The connections are only asked for names and types; each call gets them anew. Blobs need the source.
@@ -22,6 +23,7 @@ class RowWriter {
   size_t write_together(db::Connection& destination, Row rows, size_t width);
 
  private:
+  // A column of the destination's table.
   struct Target {
     std::u16string in_sql;
     db::Type type = db::Type::text;
@@ -33,6 +35,7 @@ class RowWriter {
     OwnedValue initial;
     db::Type today = db::Type::none;  // the initial value is the present moment, of this kind
   };
+  // Where a blob is read from, row by row.
   struct BlobSource {
     std::u16string select;
     std::vector<std::pair<size_t, std::u16string>> key;  // places among the source's columns, and names in SQL
@@ -59,8 +62,8 @@ class RowWriter {
   std::vector<BlobSource> blobs_;
   Statement insert_;
   Statement find_;
-  std::u16string together_;  // the INSERT of so many rows:
-  size_t together_rows_ = 0;
+  std::u16string together_;        // the INSERT of several rows,
+  size_t together_rows_ = 0;       // of so many
   std::vector<db::Value> values_;  // of the row at hand, by target
   std::vector<db::Value> bound_;   // and by marker
   std::vector<std::u16string> buffers_;

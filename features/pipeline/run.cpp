@@ -12,6 +12,7 @@ namespace {
 
 constexpr int32_t largest_batch = 100;
 
+// Whether two connections have the same embedded database, where one can lock out the other.
 bool share_a_file(db::Connection& a, db::Connection& b) {
   if (&a == &b) return false;
   std::error_code ignored;
@@ -23,6 +24,7 @@ size_t batch_size(const Definition& definition) {
   return size_t(std::min(definition.commit, largest_batch));
 }
 
+// One run, from the first check to the last row.
 class Run : Work {
  public:
   Run(Pipe& pipe, Host& host, const Definition& definition)
@@ -69,13 +71,14 @@ void Run::check_blobs(const Place& place) {
   if (&source != &destination && !share_a_file(source, destination) && !same_server) return;
   for (const Blob& blob : definition_.blobs) {
     const db::TableName from = Place(source, Side::source, blob.table).name;
-    const auto a = source.find_table(from);
-    const auto b = destination.find_table(place.name);
-    if (a && b && a->name == b->name && a->owner == b->owner)
+    const auto read = source.find_table(from);
+    const auto emptied = destination.find_table(place.name);
+    if (read && emptied && read->name == emptied->name && read->owner == emptied->owner)
       throw Failure{destination_failed, u"The table can't be emptied: the blobs are read from it", db::code_refused};
   }
 }
 
+// The arguments that the statement needs, from the user.
 std::vector<Argument> Run::ask_arguments() {
   std::vector<Argument> arguments;
   if (definition_.parameters.empty()) return arguments;
@@ -99,13 +102,13 @@ void Run::open_source(std::span<const Argument> arguments) {
     const bool moment = db::group_of(found[i].type) == db::Group::moment;  // keeps all that it has
     types.push_back(moment ? found[i].type : fetched_as(defined));
   }
-  if (found.size() != width_ || types.size() != width_)
-    throw Failure{columns_differ, std::u16string(message_text(205))};
+  const bool all_suit = found.size() == width_ && types.size() == width_;
+  if (!all_suit) throw Failure{columns_differ, std::u16string(message_text(says_columns_differ))};
   result_->bind(types);
   if (share_a_file(source, connection(Side::destination))) result_->read_ahead();  // else no commit could get through
 }
 
-// Some databases end a transaction when a table is made or dropped.
+// Runs a step that makes or drops tables. Some databases end a transaction then, so the step has one of its own.
 void Run::in_own_transaction(const std::function<void()>& step) {
   db::Connection& destination = connection(Side::destination);
   // The source may have read the table, and keep it until we are done.
@@ -146,7 +149,9 @@ void Run::go(std::optional<std::vector<Argument>> arguments) {
   Place place(connection(Side::destination), Side::destination, definition_.destination.name);
   check_table(place);
   check_blobs(place);
-  open_source(arguments ? *arguments : ask_arguments());
+  if (!arguments) arguments = ask_arguments();
+  open_source(*arguments);
+
   db::Connection& destination = connection(Side::destination);
   if (definition_.makes_table()) place.columns.clear();
   writer_.emplace(definition_, place, blob_source(), destination);
@@ -161,7 +166,7 @@ void Run::go(std::optional<std::vector<Argument>> arguments) {
   transfer([&] { return copy_rows(); });
 }
 
-// False when it was cancelled.
+// Copies batch after batch. The host hears of each twice, and may stop there. False when it was cancelled.
 bool Run::copy_rows() {
   batch_.resize(batch_size_ * width_);
   texts_.resize(batch_.size());
@@ -177,9 +182,10 @@ bool Run::copy_rows() {
     report(Notice::progress, Phase::written);
     const bool wanted = goes_on();
     if (definition_.errors > 0 && progress_.in_error >= definition_.errors) {
-      throw Failure{error_limit, std::u16string(message_text(206))};
+      throw Failure{error_limit, std::u16string(message_text(says_error_limit))};
     }
     if (!wanted) return false;
+    // A commit is due when the count has passed a multiple of the number in the definition.
     const int32_t every = definition_.commit;
     if (every > 0 && progress_.written / every > committed_ / every) commit();
   }
@@ -236,7 +242,7 @@ void Run::write_batch() {
 void Run::refuse(Row source, Row values) {
   const std::u16string message = connection(Side::destination).outcome().message;
   if (!refused_) {
-    std::vector<std::u16string> headings = {std::u16string(message_text(202))};
+    std::vector<std::u16string> headings = {std::u16string(message_text(says_message_heading))};
     for (const Column& column : definition_.destination.columns) headings.push_back(column_name(column).text);
     std::unique_ptr<ErrorRows> rows = host_.make_error_rows(headings);
     if (!rows) throw Failure{no_error_rows};

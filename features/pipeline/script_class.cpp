@@ -1,4 +1,4 @@
-// The class `pipeline` of scripts.
+// The class `pipeline` of scripts: start, repair and cancel, and a host that turns progress into events.
 #include <algorithm>
 #include <cstring>
 
@@ -34,6 +34,7 @@ struct Borrowed final : ConnectionUser {
   db::Connection* connection = nullptr;
 };
 
+// What belongs to one pipeline object.
 struct Record {
   Pipe pipe;
   std::shared_ptr<Borrowed> source;  // from which a repair still reads its blobs
@@ -49,6 +50,7 @@ struct Record {
   }
 };
 
+// The pipelines of a session. An object knows its record by a number in the field `anchor`.
 struct Pipelines : FeatureState {
   void run_ends(ObThis*) override { by_anchor.clear(); }
   std::map<int32_t, std::shared_ptr<Record>> by_anchor;
@@ -61,7 +63,7 @@ std::shared_ptr<Record> record_of(ObThis* s, OB_OBJECT_BASE* object) {
   return found == all.end() ? nullptr : found->second;
 }
 
-// Events may destroy any of the objects, which then are null here.
+// The host of a script's pipeline. Events may destroy any of the objects, which then are null here.
 class ScriptHost final : public Host {
  public:
   ScriptHost(ObThis* s, Record& record, OB_OBJECT_BASE* pipeline, OB_OBJECT_BASE* source, OB_OBJECT_BASE* destination,
@@ -70,9 +72,13 @@ class ScriptHost final : public Host {
         destination_(s, destination), errors_(s, errors), autocommit_(rtdb_autocommit(s, destination)) {}
 
   db::Connection* connection(Side side) override {
-    if (side == Side::destination) return destination_.value.object ? record_.destination->connection : nullptr;
-    const bool has_object = repairs_ || source_.value.object;
-    return has_object && record_.source ? record_.source->connection : nullptr;
+    if (side == Side::destination) {
+      if (!destination_.value.object) return nullptr;
+      return record_.destination->connection;
+    }
+    const bool has_object = repairs_ || source_.value.object;  // a repair gets no object for the source
+    if (!has_object || !record_.source) return nullptr;
+    return record_.source->connection;
   }
 
   bool autocommit() override {
@@ -84,6 +90,8 @@ class ScriptHost final : public Host {
     if (notice == Notice::database_error) return tell_transaction(progress.failure);
     OB_OBJECT_BASE* const object = pipeline_.value.object;
     if (!object || notice == Notice::error_rows) return;
+
+    // The fields have the counts before the event runs.
     for (const auto& [field, count] : {std::pair{fields::rowsread, progress.read},
                                        {fields::rowswritten, progress.written},
                                        {fields::rowsinerror, progress.in_error}}) {
@@ -99,11 +107,13 @@ class ScriptHost final : public Host {
 
   // Where nobody can answer, the question counts as cancelled.
   std::optional<std::vector<std::u16string>> ask(std::span<const pipeline::Parameter> parameters) override {
-    DesktopServices* const desktop = s_->server_component ? nullptr : desktop_in_use(s_);
+    if (s_->server_component) return {};
+    DesktopServices* const desktop = desktop_in_use(s_);
     if (!desktop || !desktop->has_display()) return {};
     std::vector<AskedArgument> arguments;
     for (const pipeline::Parameter& parameter : parameters) {
-      const std::u16string type(parameter_words[parameter.kind - 1]);
+      std::u16string type(parameter_words[parameter.kind - 1]);
+      if (parameter.array) type += u" array";
       const auto valid = [&parameter](const std::u16string& text) {
         try {
           pipeline::parse_argument(text, parameter);
@@ -112,7 +122,7 @@ class ScriptHost final : public Host {
           return false;
         }
       };
-      arguments.push_back({parameter.name, parameter.array ? type + u" array" : type, {}, valid});
+      arguments.push_back({parameter.name, type, {}, valid});
     }
     auto* const dialog =
         reinterpret_cast<AskForArguments*>(feature_symbol(s_, arguments_dialog_library, arguments_dialog_function));
@@ -143,9 +153,11 @@ class ScriptHost final : public Host {
   bool autocommit_;
 };
 
+// Adds a single value. False for an object, a blob or an array.
 bool add_value(const OBDATA& value, Argument& argument) {
   const bool is_object = value.is_class() && !value.is_enumerated();
-  if (!value.is_null() && (value.is_array() || is_object || value.type == type_blob)) return false;
+  const bool is_unfit = value.is_array() || is_object || value.type == type_blob;
+  if (is_unfit && !value.is_null()) return false;
   std::forward_list<std::u16string> texts;
   argument.emplace_back(database_value(value, texts));
   return true;
@@ -161,9 +173,11 @@ bool add_argument(const OBDATA& value, std::vector<Argument>& arguments) {
   return true;
 }
 
+// Puts the text of the pipeline that `dataobject` names into the field `syntax`.
 void FN_PipelineReadDefinition(ObThis* s, OB_OBJECT_BASE* object) {
   const std::u16string name(ob_get_string_field(object, fields::dataobject));
-  const auto bytes = name.empty() ? std::nullopt : ob_read_entry_along_list(s, name + u".srp");
+  if (name.empty()) return;
+  const auto bytes = ob_read_entry_along_list(s, name + u".srp");
   if (!bytes) return;
   std::u16string text(bytes->size() / 2, 0);
   std::memcpy(text.data(), bytes->data(), text.size() * 2);
@@ -179,6 +193,7 @@ void FN_PipelineFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
   return true;
 }();
 
+// Scripts get 1 for success, else the code of the failure.
 int32_t answer(ObThis* s, Result result) {
   ot_set_return_val(s, node_integer(result == done ? 1 : result));
   return 1;
@@ -191,6 +206,7 @@ constexpr auto something_missing = Result(-1);
 
 }  // namespace
 
+// Answers the number for the field `anchor`.
 int32_t fnpipeCreate(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
   if (!object) {
@@ -235,6 +251,8 @@ class AtWork {
 
 }  // namespace
 
+// (source, destination, error rows [, arguments for the statement]). What is missing is told in the order in which the
+// questions stand here.
 int32_t fnStart(ObThis* s, uint32_t count) {
   Arguments given(s, count);
   OB_OBJECT_BASE* source = given.object();

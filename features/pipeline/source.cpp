@@ -19,19 +19,20 @@ std::u16string_view skip(std::u16string_view text, std::u16string_view character
 // Arguments that people type, as they write values in their country.
 OwnedValue typed_number(std::u16string_view text) {
   const std::optional<std::u16string> read = read_typed(text, {}, Typed::number);
-  if (!read) throw Failure{bad_arguments, format_message(200, text)};
+  if (!read) throw Failure{bad_arguments, format_message(says_bad_arguments, text)};
   if (read->empty()) return {};
   Decimal exact;
   if (dec_from_string(exact, *read)) return db::Value(exact);
   return db::Value(parse_double(*read));
 }
 
+// A date or time as people write it, or else as databases do.
 OwnedValue typed_moment(std::u16string_view text, Typed as, db::Type type) {
   const std::optional<std::u16string> read = read_typed(text, {}, as);
   if (read) text = *read;
   db::Value value = text;
   std::u16string unused;
-  if (!db::convert(value, type, unused)) throw Failure{bad_arguments, format_message(200, text)};
+  if (!db::convert(value, type, unused)) throw Failure{bad_arguments, format_message(says_bad_arguments, text)};
   return value;
 }
 
@@ -45,7 +46,8 @@ OwnedValue typed_value(std::u16string_view text, Parameter::Kind kind) {
   }
 }
 
-// A database might compare a number with a text, and find nothing or everything.
+// The value in the parameter's kind. Otherwise a database might compare a number with a text, and find nothing or
+// everything.
 OwnedValue as_declared(const OwnedValue& given, const Parameter& parameter) {
   const db::Value& value = given.get();
   if (parameter.kind == Parameter::string || db::is_null(value)) return given;
@@ -53,15 +55,17 @@ OwnedValue as_declared(const OwnedValue& given, const Parameter& parameter) {
   const bool is_moment = std::holds_alternative<DateTime>(value);
   const bool wants_moment = parameter.kind != Parameter::number;
   if (is_moment == wants_moment) return given;
-  throw Failure{bad_arguments, format_message(200, parameter.name)};
+  throw Failure{bad_arguments, format_message(says_bad_arguments, parameter.name)};
 }
 
+// The argument as it stands in the statement: its values with commas between, or NULL.
 std::u16string literals(db::Connection& connection, const Argument& argument, const Parameter& parameter) {
   std::u16string list;
   for (const OwnedValue& given : argument) {
     const OwnedValue item = as_declared(given, parameter);
     std::vector<db::Value> left = {item.get()};
-    list += (list.empty() ? u"" : u",") + connection.with_literals(u"?", left);
+    if (!list.empty()) list += u',';
+    list += connection.with_literals(u"?", left);
     if (!left.empty()) throw Failure{bad_arguments, connection.refusal(left[0])};
   }
   return list.empty() ? u"NULL" : list;
@@ -79,8 +83,8 @@ Argument parse_argument(std::u16string_view text, const Parameter& parameter) {
   for (;;) {
     text = skip(text, separators);
     if (text.empty()) return items;
-    const bool quoted = text[0] == u'\'';
-    text.remove_prefix(quoted);
+    const bool quoted = text[0] == u'\'';  // then there may be separators in it
+    if (quoted) text.remove_prefix(1);
     const size_t end = std::min(text.find_first_of(quoted ? u"'" : separators), text.size());
     items.push_back(typed_value(text.substr(0, end), parameter.kind));
     text.remove_prefix(std::min(end + 1, text.size()));
@@ -91,17 +95,19 @@ Argument parse_argument(std::u16string_view text, const Parameter& parameter) {
 std::u16string bind_arguments(db::Connection& connection, const Definition& d, std::span<const Argument> arguments) {
   const std::u16string_view text = d.statement;
   if (d.parameters.empty()) return d.statement;
-  const Failure wrong{bad_arguments, format_message(200, text)};
+  const Failure wrong{bad_arguments, format_message(says_bad_arguments, text)};
   if (arguments.size() < d.parameters.size()) throw wrong;
   std::u16string bound;
   size_t copied = 0;
   db::Tokens tokens(text, connection.syntax(text));
-  for (db::Token token; tokens.next(token);) {
+  db::Token token;
+  while (tokens.next(token)) {
     const size_t at = token.at;
     const bool behind_colon = at > 0 && text[at - 1] == u':';
     const bool is_cast = at > 1 && text[at - 2] == u':';  // value::type
     if (!behind_colon || is_cast || !begins_name(text[at])) continue;
-    const auto found = std::ranges::find_if(d.parameters, [&](const Parameter& p) { return token.is(p.name); });
+    const auto is_named = [&](const Parameter& parameter) { return token.is(parameter.name); };
+    const auto found = std::ranges::find_if(d.parameters, is_named);
     if (found == d.parameters.end()) throw wrong;
     bound.append(text.substr(copied, at - 1 - copied)).append(u" ");
     bound += literals(connection, arguments[size_t(found - d.parameters.begin())], *found);
@@ -115,6 +121,7 @@ bool calls_procedure(std::u16string_view statement) {
   return db::begins_with(statement, {u"execute"}) || statement.find_first_of(u"0123456789") == 0;
 }
 
+// Runs the statement or procedure. Without a result it throws.
 db::StatementPtr open_result(db::Connection& connection, std::u16string_view statement) {
   statement = skip(statement, blanks);
   if (same_name(statement.substr(0, 8), u"KXSELECT")) {
@@ -134,7 +141,7 @@ db::StatementPtr open_result(db::Connection& connection, std::u16string_view sta
   } else {
     check(Side::source, connection.execute(statement, {}, &result));
   }
-  if (!result) throw Failure{columns_differ, std::u16string(message_text(205))};
+  if (!result) throw Failure{columns_differ, std::u16string(message_text(says_columns_differ))};
   return result;
 }
 

@@ -6,7 +6,8 @@ namespace kx::pipeline {
 
 // The value of a retrieval argument, or the items of an array.
 using Argument = std::vector<OwnedValue>;
-// From what a person has typed: nothing is null, and the items of an array are separated by blanks or commas.
+// An argument from what a person has typed: nothing is null, and the items of an array are separated by blanks or
+// commas.
 Argument parse_argument(std::u16string_view text, const Parameter&);
 
 // The statement with the values in place of ":NAME".

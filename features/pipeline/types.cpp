@@ -29,25 +29,30 @@ std::vector<Type> substitutes(Type type) {
   return list;
 }
 
+// The server's best type for the kind: by the number that a column of the server has, else the first of its kind.
 const db::TypeEntry& entry_for(const Entries& entries, Type type, int32_t id = 0) {
   std::vector<Type> wanted = substitutes(type);
   wanted.insert(wanted.begin(), type);
   for (const Type kind : wanted) {
-    const auto same = std::ranges::find_if(entries, [&](auto& e) { return e.type == kind && e.id == id; });
+    const auto is_same = [&](const db::TypeEntry& entry) { return entry.type == kind && entry.id == id; };
+    const auto same = std::ranges::find_if(entries, is_same);
     if (same != entries.end()) return *same;
-    if (const auto first = std::ranges::find(entries, kind, &db::TypeEntry::type); first != entries.end())
-      return *first;
+    const auto first = std::ranges::find(entries, kind, &db::TypeEntry::type);
+    if (first != entries.end()) return *first;
   }
   return entries.front();
 }
 
+// The type that "decimal(10,2)" names; null when the server has none of that name.
 const db::TypeEntry* entry_named(const Entries& entries, std::u16string_view dbtype) {
   const std::u16string_view without_length = dbtype.substr(0, dbtype.find(u'('));
-  for (const db::TypeEntry& entry : entries)
+  for (const db::TypeEntry& entry : entries) {
     if (entry.name == (entry.has_length ? without_length : dbtype)) return &entry;
+  }
   return nullptr;
 }
 
+// Of "decimal(10,2)": 10 behind the bracket, 2 behind the comma.
 int32_t number_after(std::u16string_view text, char16_t sign) {
   const size_t at = text.find(sign);
   if (at == text.npos) return 0;
@@ -75,6 +80,8 @@ db::Column match_type(const Entries& entries, const Column& column) {
   matched.nullable = column.nulls != Nulls::refused;
   matched.default_text = column.default_value;
   if (!entry.has_length) return matched;
+
+  // The length is what the definition says, else one that suits the kind.
   if (column.type == timestamp && !std::ranges::count(entries, timestamp, &db::TypeEntry::type)) {
     matched.length = 63;
   } else if (column.dbtype.find(u'(') != column.dbtype.npos) {

@@ -9,6 +9,7 @@ namespace {
 
 struct Incomplete {};  // thrown where something has no name or type
 
+// A ~ goes in front of each of the signs.
 std::u16string escaped(std::u16string_view value, std::u16string_view signs) {
   std::u16string text;
   for (const char16_t c : value) {
@@ -20,12 +21,14 @@ std::u16string escaped(std::u16string_view value, std::u16string_view signs) {
 
 std::u16string in_quotes(std::u16string_view value) { return u'"' + escaped(value, u"\"~") + u'"'; }
 
-// A value without quotes.
+// A value without quotes. A blank at its beginning would be passed over.
 std::u16string bare(std::u16string_view value) {
   const bool begins_blank = value.find_first_of(u" \r\n") == 0;
-  return (begins_blank ? u"~" : u"") + escaped(value, u"(),\"~");
+  const std::u16string text = escaped(value, u"(),\"~");
+  return begins_blank ? u"~" + text : text;
 }
 
+// `qualified`: the column's name is written with that of its table.
 std::u16string type_and_names(const Column& column, bool qualified) {
   const auto type = std::ranges::find(type_words, column.type, &TypeWord::type);
   if (type == type_words.end() || column.name.empty() || column.dbtype.empty()) throw Incomplete();
@@ -47,12 +50,13 @@ std::u16string column_text(const Column& column, bool qualified) {
   return text + u")";
 }
 
+// The table's name stands in front of its columns, which have a line each.
 std::u16string table_text(const Table& table, bool qualified) {
   if (table.columns.empty()) throw Incomplete();
-  std::u16string text;
-  for (const Column& column : table.columns) {
-    text += text.empty() ? u"(name=" + in_quotes(table.name) + u"," : u"\r\n ";
-    text += column_text(column, qualified);
+  std::u16string text = u"(name=" + in_quotes(table.name) + u",";
+  for (size_t i = 0; i < table.columns.size(); i++) {
+    if (i) text += u"\r\n ";
+    text += column_text(table.columns[i], qualified);
   }
   return text + u")\r\n";
 }
@@ -67,12 +71,14 @@ std::u16string head_text(const Definition& d) {
 }
 
 std::u16string retrieve_text(const Definition& d) {
-  std::u16string text = u"RETRIEVE(statement=" + in_quotes(d.statement);
+  const std::u16string text = u"RETRIEVE(statement=" + in_quotes(d.statement);
+  if (d.parameters.empty()) return text + u")\r\n";
+  std::u16string list;
   for (const Parameter& parameter : d.parameters) {
-    text += &parameter == d.parameters.data() ? u",arguments(" : u",";
-    text += format_text(u"(%s,%s)", parameter.name, parameter_words[parameter.code() - 1]);
+    if (!list.empty()) list += u',';
+    list += format_text(u"(%s,%s)", parameter.name, parameter_words[parameter.code() - 1]);
   }
-  return text + (d.parameters.empty() ? u")\r\n" : u"))\r\n");
+  return text + u",arguments(" + list + u"))\r\n";
 }
 
 std::u16string blob_text(const Blob& blob) {

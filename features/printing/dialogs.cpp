@@ -28,6 +28,7 @@ class Form {
     add_list(u"&Printer", names, place, [&settings, names](size_t chosen) { settings.printer = names[chosen]; });
   }
 
+  // The paper and which way round it is.
   void add_paper(print::Settings& settings) {
     std::vector<std::u16string> names{ui::translated(u"Default")};
     size_t now = 0;
@@ -41,6 +42,7 @@ class Form {
              [&settings](size_t chosen) { settings.landscape = chosen; });
   }
 
+  // Which pages to print.
   void add_range(std::u16string& range) {
     const Ref<ui::Edit> edit =
         add_edit(u"Pa&ges", range, [](auto& text) { return print::PageRange::read(text).has_value(); });
@@ -67,6 +69,7 @@ class Form {
     });
   }
 
+  // `accept` is the word on the button that isn't Cancel.
   bool run(std::u16string_view accept) {
     dialog_->may_finish = [this](int32_t) { return all_valid(); };
     if (dialog_->run({std::u16string(accept), u"Cancel"}) != 0) return false;

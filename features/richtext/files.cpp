@@ -59,6 +59,7 @@ FileType type_by_extension(Text file) {
   return FileType::plain;
 }
 
+// Reads RTF or a plain text. The other types can only be written.
 std::optional<Document> RichText::read_file(Text file, FileType type) const {
   if (type != FileType::rtf && type != FileType::plain) return {};
   const std::optional<std::string> bytes = bytes_of(session, file);
@@ -78,6 +79,7 @@ std::optional<Document> RichText::read_file(Text file, FileType type) const {
   return plain;
 }
 
+// In place of the selection, or of everything.
 bool RichText::insert_file(Text file, FileType type, bool in_place_of_all) {
   std::optional<Document> read = read_file(file, type);
   if (!read) return false;
@@ -98,6 +100,7 @@ bool RichText::insert_picture(Text file) {
   return true;
 }
 
+// Writes the file as a whole, so that the old one stays if anything fails.
 bool RichText::save(const std::string& path, FileType type, std::optional<Encoding> encoding) {
   if (type == FileType::pdf) {
     const std::shared_ptr<print::Job> job = print::Job::to_file(path, name);
@@ -113,7 +116,8 @@ bool RichText::save(const std::string& path, FileType type, std::optional<Encodi
     bytes = write_rtf(saved, Extent::file);
   } else if (type == FileType::html) {
     const Encoding chosen = encoding.value_or(Encoding::utf8);
-    std::u16string charset = chosen == Encoding::utf8 ? u"utf-8" : u"utf-16";
+    std::u16string charset = u"utf-16";
+    if (chosen == Encoding::utf8) charset = u"utf-8";
     if (chosen == Encoding::ansi) charset = to_utf16(ansi_code_page());
     bytes = encoded(write_html(document(), name, charset), chosen);
   } else if (type == FileType::plain) {

@@ -47,7 +47,8 @@ class Letter : public RichText {
     if (is_first || is_other_text) {
       // The text in the definition holds, unless only the name of the file has changed.
       const bool has_old_text = !is_first && rtf == rtf_;
-      const bool from_file = !file.empty() && (rtf.empty() || has_old_text);
+      const bool has_new_text = !rtf.empty() && !has_old_text;
+      const bool from_file = !file.empty() && !has_new_text;
       read_text(rtf, file, from_file);
     }
     follow_page();
@@ -85,7 +86,8 @@ class Letter : public RichText {
     }
     if (block.find(u"paper") || block.find(u"landscape")) {
       const std::optional<print::Paper> named = print::paper_named(block.text(u"paper"));
-      const print::Paper sheet = (named ? *named : paper()).turned(block.on(u"landscape"));
+      const print::Paper upright = named ? *named : paper();
+      const print::Paper sheet = upright.turned(block.on(u"landscape"));
       page.paper = {twips(sheet.width), twips(sheet.height)};
     }
     set_page(page);
@@ -209,7 +211,8 @@ bool Letters::print(bool cancel_dialog, bool print_dialog) {
 
 // Null unless the store has processing=document.
 std::shared_ptr<Letter> letter_of(Store& store) {
-  const auto* const letters = store.is_document() ? dynamic_cast<Letters*>(store.pages()) : nullptr;
+  if (!store.is_document()) return nullptr;
+  const auto* const letters = dynamic_cast<Letters*>(store.pages());
   if (!letters) return nullptr;
   return letters->letter;
 }
@@ -217,7 +220,8 @@ std::shared_ptr<Letter> letter_of(Store& store) {
 }  // namespace
 
 std::shared_ptr<RichText> text_of_store(ObThis* s, OB_OBJECT_BASE* object) {
-  const ravelin::StorePtr store = object ? ravelin::FN_ZQGetEngineObject(s, object) : nullptr;
+  if (!object) return nullptr;
+  const ravelin::StorePtr store = ravelin::FN_ZQGetEngineObject(s, object);
   if (!store) return nullptr;
   return letter_of(*store);
 }

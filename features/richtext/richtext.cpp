@@ -40,7 +40,11 @@ void RichText::set_source(const ravelin::StorePtr& store) {
   if (const auto shown = view.lock()) shown->fetch_soon();
 }
 
-int32_t RichText::current_row() const { return source() ? source()->current_row() : 0; }
+int32_t RichText::current_row() const {
+  const ravelin::StorePtr store = source();
+  if (!store) return 0;
+  return store->current_row();
+}
 
 int32_t RichText::scroll_to_row(int32_t row) {
   const ravelin::StorePtr store = source();
@@ -85,6 +89,7 @@ bool RichText::has_field(Text field) const {
   return std::ranges::any_of(document().bands, has_it);
 }
 
+// A field with a column changes the row, which may refuse the value; any other field just gets it.
 bool RichText::change_field(Text field, Text value) {
   if (!has_field(field) || counts_pages(field)) return false;
   const ravelin::StorePtr store = source();

@@ -89,7 +89,8 @@ ui::Cursor FN_DragGetCursor(CtlData& source) {
 
 Ref<CtlData> target_at_pointer(ObThis* s) {
   Ref<CtlData> target = FN_FindRecordOfWindowOrParent(ui::desktop().widget_at(ui::desktop().pointer()).get());
-  return target && target->runtime == s ? target : nullptr;
+  if (!target || target->runtime != s) return nullptr;
+  return target;
 }
 
 static int32_t event_code(const ControlClass& type, DragMessage what) {

@@ -30,6 +30,7 @@ int32_t show_or_hide(ObThis* s, bool on) {
 int32_t fnShow(ObThis* s, uint32_t) { return show_or_hide(s, true); }
 int32_t fnHide(ObThis* s, uint32_t) { return show_or_hide(s, false); }
 
+// move(x, y), in units. A maximized window stays where it is.
 int32_t fnMove(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](CtlData& c, int16_t x, int16_t y) {
     if (as_window(c) && as_window(c)->maximized()) return -1;
@@ -41,6 +42,7 @@ int32_t fnMove(ObThis* s, uint32_t) {
   });
 }
 
+// resize(width, height), in units.
 int32_t fnResize(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](CtlData& c, int16_t width, int16_t height) {
     const WindowRecord* const w = as_window(c);
@@ -104,6 +106,7 @@ int32_t fnSetFocus(ObThis* s, uint32_t) {
   });
 }
 
+// The object that has the focus; an invalid one when it is another application's.
 int32_t fnGetFocus(ObThis* s, uint32_t) {
   const Ref<CtlData> c = FN_FindRecordOfWindowOrParent(ui::desktop().focus().get());
   const bool ours = c && c->runtime == s && c->obj();
@@ -122,6 +125,7 @@ int32_t fnPointerY(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](ui::Widget& widget) { return units_y(pointer_in(widget).y); });
 }
 
+// The window from which this one was opened, or in which it lies.
 int32_t fnParentWindow(ObThis* s, uint32_t) {
   const Ref<WindowRecord> window = FN_GetScriptWindow(ot_get_curr_obinst_expr(s));
   const Ref<WindowRecord> owner = window ? window->owner.lock() : nullptr;

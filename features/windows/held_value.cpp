@@ -10,6 +10,7 @@
 namespace kx {
 namespace {
 
+// All places of the session that hold objects. The collector asks for them.
 struct HeldObjects : FeatureState {
   std::unordered_set<const OBDATA*> places;
   void mark(ObThis* s) override {
@@ -24,6 +25,7 @@ struct HeldValue::Place {
   OBDATA value;
 };
 
+// A structure is copied, any other object is shared with the script.
 HeldValue::HeldValue(ObThis* s, const OBDATA& to_copy) {
   if (to_copy.type == type_any && to_copy.is_null()) return;
   place_.reset(new Place{s, node_empty(type_any)});

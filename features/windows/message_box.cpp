@@ -9,6 +9,7 @@
 namespace kx {
 namespace {
 
+// In the order of the buttons' numbers, which begin with that of "OK".
 std::u16string text_on(MessageBoxButton button) {
   constexpr const char16_t* texts[] = {u"OK", u"Cancel", u"&Abort", u"&Retry", u"&Ignore", u"&Yes", u"&No"};
   return texts[button - id_ok];

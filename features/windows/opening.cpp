@@ -99,7 +99,8 @@ int32_t run_response_window(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* paren
 }  // namespace
 
 std::u16string FN_ApplicationName(ObThis* s) {
-  OB_OBJECT_BASE* const application = s && s->app_info ? s->app_info->applicationObject.object : nullptr;
+  if (!s || !s->app_info) return {};
+  OB_OBJECT_BASE* const application = s->app_info->applicationObject.object;
   if (!application) return {};
   const std::u16string_view shown = ob_get_string_field(application, ids::application::displayname);
   if (!shown.empty()) return std::u16string(shown);
@@ -197,7 +198,8 @@ void FN_CloseWindow(WindowRecord& w) {
   const Ref<WindowRecord> keep = w.self();
   const Ref<WindowRecord> owner = w.owner.lock();
   // The owner's window comes forward if that was possible before the events, and still is.
-  const Ref<ui::Widget> heir = w.top_level() && owner ? owner->widget->top_level() : nullptr;
+  const bool has_heir = w.top_level() && owner;
+  const Ref<ui::Widget> heir = has_heir ? owner->widget->top_level() : nullptr;
   const bool raises_heir = heir && can_come_forward(*heir);
   run_close_events(w);
   // While a person works in another program, nothing pushes in.

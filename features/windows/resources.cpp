@@ -90,6 +90,7 @@ ImageRef stock_icon(std::u16string_view name, int32_t side) {
 
 Color FN_ResolveColor(int32_t value) { return look::script_color(value); }
 
+// Stock pictures come first, then stock icons, then what is stored.
 ImageRef FN_ResCreateBitmap(ObThis* s, std::u16string_view name) {
   if (ImageRef picture = draw::stock_picture(stock_name(name))) return picture;
   if (ImageRef icon = stock_icon(stock_name(name), 16)) return icon;
@@ -104,6 +105,7 @@ ImageRef map_3d_colors(const ImageRef& picture) {
   return picture ? picture->recolored(greys) : nullptr;
 }
 
+// Stock pictures have our colours already.
 ImageRef FN_ResCreateBitmap3D(ObThis* s, std::u16string_view name) {
   const ImageRef picture = FN_ResCreateBitmap(s, name);
   return stock_name(name).empty() ? map_3d_colors(picture) : picture;
@@ -123,6 +125,7 @@ ui::Cursor FN_ResCacheCursor(ObThis* s, std::u16string_view name) {
   return {{}, picture, picture->hot_spot()};
 }
 
+// The first picture settles the size of the list, as far as that is open.
 int32_t FN_ResAddListPicture(ObThis* s, PictureList& list, std::u16string_view name, bool small) {
   const std::u16string_view stock = stock_name(name);
   const int32_t icon_side = small ? 16 : 32;

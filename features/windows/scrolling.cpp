@@ -51,6 +51,7 @@ void FN_SetupScrollBars(CtlData& c, ScrollFields horizontal, ScrollFields vertic
   }
 }
 
+// Frames scroll by their client, and response windows have no bars.
 void FN_SetupScrollBars(WindowRecord& w) {
   if (w.kind == WindowKind::frame || w.kind == WindowKind::response || w.minimized()) return;
   ui::Size designed = w.designed_size;
@@ -76,6 +77,7 @@ void FN_FieldSetScrolling(CtlData& c, const Field&) {
   }
 }
 
+// The controls move while the thumb is dragged, so letting it go changes nothing more.
 int32_t FN_WindowScroll(CtlData& c, const Message& m) {
   const Axis axis = m.message == WM_HSCROLL ? Axis::horizontal : Axis::vertical;
   const int32_t before = c.widget->scroll(axis).position;

@@ -45,12 +45,14 @@ class HelpPopup final : public ui::Widget {
   Ref<ui::Desktop::Watcher> watcher_;
 };
 
+// What those can ask for who have no window of their own: the runtime, hosts, other features.
 class Services final : public DesktopServices {
  public:
   int32_t open_window(ObThis* s, OB_OBJECT_BASE* object, uint32_t parent) override {
     return FN_OpenWindow(s, object, ui::Widget::find(parent).get());
   }
 
+  // A plug-in's window fills the area that its host has given to it.
   void fill_area(uint32_t handle, int32_t width, int32_t height) override {
     const Ref<WindowRecord> window = window_by_handle(handle);
     if (!window) return;
@@ -91,6 +93,7 @@ class Services final : public DesktopServices {
   bool has_display() override { return ui::desktop().display(); }
   ScreenSize screen() override { return {ui::desktop().screen().width, ui::desktop().screen().height}; }
 
+  // The pointer stays until the next input.
   void set_pointer(uint16_t pointer) override {
     // By the values of the enumeration `pointer`.
     constexpr const char* names[] = {"default",   "crosshair", "text", "nesw-resize", "ns-resize", "nwse-resize",
@@ -108,6 +111,7 @@ class Services final : public DesktopServices {
     ui::desktop().cancel_modes();
   }
 
+  // A box may be the first thing of an application that the desktop sees, so it learns the name here.
   std::optional<MessageBoxButton> message_box(std::u16string_view title, std::u16string_view text,
                                               uint32_t style) override {
     ui::desktop().application_name = FN_ApplicationName(rt_get_current_this());

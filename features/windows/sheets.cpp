@@ -19,6 +19,7 @@ namespace {
 namespace f = ids::window;
 using ui::MdiClient;
 
+// The client of the window's frame; null for a window that isn't in one.
 Ref<MdiClient> client_of(WindowRecord& w) {
   const Ref<WindowRecord> frame = frame_of(w);
   return frame->kind == WindowKind::frame ? frame->frame().mdi_client() : nullptr;
@@ -38,6 +39,7 @@ Ref<ui::StatusLine> status_line_of(const WindowRecord& frame) {
 
 namespace m = ids::mdiclient;
 
+// It only keeps the object's fields in step with the widget.
 class ClientRecord final : public CtlData {
   int32_t procedure(const Message& message) override {
     if (message.message == WM_MOVE) store_position();
@@ -144,6 +146,7 @@ void FN_FrameSetBorder(WindowRecord& w, ui::Insets border) {
 
 // ---- Micro-help
 
+// An empty text stands for the application's own, and that for the usual one.
 int16_t FN_SetMicroHelp(WindowRecord& w, std::u16string_view wanted) {
   constexpr size_t longest = 128;
   constexpr int ready = 310;  // the number of the usual text

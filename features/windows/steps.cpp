@@ -16,7 +16,8 @@ namespace f = ids::dragobject;
 // A control that can't be worked any more hands the focus to the first one that can.
 template <class Change>
 void keeping_focus(CtlData& c, bool gives_up, const Change& change) {
-  const Ref<WindowRecord> window = gives_up && has_focus_within(c) ? c.window() : nullptr;
+  const bool has_to_leave = gives_up && has_focus_within(c);
+  const Ref<WindowRecord> window = has_to_leave ? c.window() : nullptr;
   change();
   if (window && window.get() != &c && window->live) focus_first_tab_stop(*window);
 }
@@ -72,6 +73,7 @@ void FN_FieldSetEnabled(CtlData& c, const Field& row) {
   keeping_focus(c, c.assigned && !on, [&] { c.widget->set_enabled(on); });
 }
 
+// At creation the field only brings a control to the front. Later it can also put the control behind the others.
 void FN_FieldSetBringToTop(CtlData& c, const Field& row) {
   if (c.flag(row.ids[0])) c.widget->place_behind(nullptr);
   else if (c.assigned) c.widget->place_at_bottom();

@@ -94,6 +94,7 @@ void set_icon(CtlData& c, const Field&) {
   window_of(c).frame().set_icon(FN_ResCacheIcon(c.runtime, name.empty() ? u"appicon!" : name));
 }
 
+// A palette window stays in front of the others, and has a small caption.
 void set_palette(CtlData& c, const Field&) {
   if (window_of(c).top_level()) window_of(c).frame().set_topmost(c.flag(f::palettewindow));
 }

@@ -27,6 +27,7 @@ std::string read_bytes(const std::string& path) {
   return std::move(*bytes);
 }
 
+// Sources are in UTF-8, with or without a mark at the beginning.
 std::u16string read_text(const std::string& path) {
   std::string bytes = read_bytes(path);
   if (bytes.starts_with("\xEF\xBB\xBF")) bytes.erase(0, 3);
@@ -62,6 +63,7 @@ ApplicationSession::ApplicationSession(const LibraryNames& libraries, std::u16st
   ob_set_liblist(session_, libraries);
   ob_open_typedef_group(session_);
 }
+
 ApplicationSession::~ApplicationSession() { ob_mgr_terminate(session_); }
 
 LibraryNames library_names(std::string_view list) {
@@ -93,12 +95,15 @@ std::string SourceFiles::Error::message() const {
 }
 
 void SourceFiles::add(const std::string& path, const std::u16string& library) {
+  const std::u16string file_name = to_utf16(std::filesystem::path(path).filename().string());
   if (path.ends_with(".bin")) {
-    components_.push_back({path, library, to_utf16(std::filesystem::path(path).filename().string()), read_bytes(path)});
+    components_.push_back({path, library, file_name, read_bytes(path)});
     if (!holds_components(components_.back().bytes))
       throw CommandError(path + ": isn't a list of stored components, each after its size");
     return;
   }
+
+  // A bundle has several sources.
   std::u16string text = read_text(path);
   const size_t first = files_.size();
   if (path.ends_with(".kxs")) {
@@ -107,15 +112,18 @@ void SourceFiles::add(const std::string& path, const std::u16string& library) {
     if (files_.size() == first)
       throw CommandError(path + ": has no line like '-- demo.sra --', with which a source begins");
   } else {
-    files_.push_back({path, library, to_utf16(std::filesystem::path(path).filename().string()), std::move(text), 1});
+    files_.push_back({path, library, file_name, std::move(text), 1});
   }
+
+  // Each object may be there only once, and has to be of a known kind.
   for (size_t i = first; i < files_.size(); ++i) {
     const File& file = files_[i];
-    const auto [known, is_new] =
-        objects_.emplace(std::u16string(library).append(u":").append(object_name(file.name)), i);
-    if (!is_new)
-      throw CommandError(path + ": '" + to_utf8(object_name(file.name)) + "' is in " + files_[known->second].path +
-                         ", too");
+    const std::u16string object(object_name(file.name));
+    const auto [known, is_new] = objects_.emplace(library + u":" + object, i);
+    if (!is_new) {
+      const std::string& other = files_[known->second].path;
+      throw CommandError(path + ": '" + to_utf8(object) + "' is in " + other + ", too");
+    }
     if (ob_compiled_entry_name(file.name).empty() && !ob_is_definition(file.name))
       throw CommandError(file.path + ": '" + to_utf8(file.name) +
                          "' is no source: a name, then .sra .srw .sru .srm .srs .srf .srd or .srp");
@@ -123,11 +131,13 @@ void SourceFiles::add(const std::string& path, const std::u16string& library) {
 }
 
 std::u16string SourceFiles::application() const {
-  for (const File& file : files_)
+  for (const File& file : files_) {
     if (ob_compiled_entry_name(file.name).ends_with(u".apl")) return std::u16string(object_name(file.name));
+  }
   return {};
 }
 
+// The compiler names sources and their lines. People have files, in which a bundle's sources begin further down.
 void SourceFiles::keep_errors(ObThis* s) {
   for (const CompileError& error : compiler().errors(s)) {
     Error told{to_utf8(error.file), error.line, error.warning, error.text};
@@ -151,6 +161,7 @@ bool SourceFiles::compile(const LibraryNames& libraries, std::u16string_view bui
   return compiled;
 }
 
+// Stored components belong to a window or user object, which has to be in the library.
 void SourceFiles::write_components() const {
   for (const Components& one : components_) {
     Library library(native_path(one.library), Library::read_write);
@@ -168,14 +179,18 @@ std::optional<int> run_application(const LibraryNames& libraries, std::u16string
                                    std::u16string_view command_line, bool machine_code,
                                    std::function<void(ObThis*)> work) {
   if (!has_icu()) return 1;
+
+  // A session as an application that was delivered has it.
   ObThis* const s = ob_mgr_init();
   s->native_mode = machine_code;
   ob_set_mode(s, SessionMode::deployed);
   rt_init();
   FN_Init(s, false);
+
   std::optional<int> status;
   if (ob_set_liblist(s, libraries) && ob_open_typedef_group(s))
     status = FN_RunApplication(s, {.application = name, .command_line = command_line, .work = std::move(work)});
+
   FN_Uninit(s);
   ob_mgr_terminate(s);
   return status;

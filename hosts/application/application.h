@@ -39,6 +39,7 @@ class ApplicationSession {
   ObThis* const session_;
 };
 
+// The files that are to be compiled together.
 class SourceFiles {
  public:
   struct Error {
@@ -64,7 +65,7 @@ class SourceFiles {
     std::u16string text;
     uint32_t first_line;
   };
-  struct Components {
+  struct Components {  // of one window or user object
     std::string path;
     std::u16string library;
     std::u16string entry;
@@ -73,7 +74,7 @@ class SourceFiles {
   void keep_errors(ObThis*);
   void write_components() const;
   std::vector<File> files_;
-  std::vector<Components> components_;                                       // of a window or user object each
+  std::vector<Components> components_;
   std::unordered_map<std::u16string, size_t, NameHash, NameEqual> objects_;  // their files, by "library:object"
   std::vector<Error> errors_;
 };

@@ -31,6 +31,7 @@ bool show_compiling(size_t done, size_t of) {
   return !interrupted;
 }
 
+// The messages of a build, on the error output. The answer is the exit status.
 int tell(const BuildResult& result) {
   if (in_line) std::fputc('\n', stderr);
   if (!result && interrupted) {
@@ -41,6 +42,7 @@ int tell(const BuildResult& result) {
   return result ? 0 : 1;
 }
 
+// Libraries that were built already stay beside the new program.
 bool is_delivered(const std::u16string& library) {
   return same_name(entry_extension(library), u".kxd") || same_name(entry_extension(library), u".dll");
 }
@@ -57,17 +59,22 @@ int build_command(Words words) {
   request.compiling = show_compiling;
   request.progress = [](std::u16string_view, std::u16string_view) { return !interrupted; };
   for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { interrupted = 1; });
+
   const LibraryNames libraries = existing_libraries(words[2]);
   std::vector<ConsolidatedInput> inputs;
   for (const std::u16string& library : libraries) {
     if (is_delivered(library)) request.separate.push_back(library);
     else inputs.push_back({library, ConsolidatedInput::everything});
   }
+
+  // Without an application it becomes a library.
   const ApplicationSession session(libraries);
   if (words.size() == 3) {
     if (inputs.empty()) throw CommandError("kx build: these libraries are built already");
     return tell(ob_create_consolidated_library(session.get(), request, inputs));
   }
+
+  // With one it becomes a program. Further words are objects that it needs, although no source names them.
   const LocalLauncher launcher;
   request.launcher = launcher.path();
   for (const char* object : words.subspan(4)) request.objects.push_back(to_utf16(object));

@@ -22,13 +22,15 @@ static bool is_other_file(const std::string& path) {
 
 int compile_command(Words words) {
   SourceFiles files;
-  LibraryNames libraries;
-  LibraryNames others;
-  std::u16string output;
+  LibraryNames libraries;  // into which sources go
+  LibraryNames others;     // which are only looked at
+  std::u16string output;   // of the files that follow
   size_t given = 0;
   size_t left_out = 0;
   for (size_t i = 0; i < words.size(); ++i) {
     const std::string word = words[i];
+
+    // -o LIBRARY[:OTHER ...] can come several times.
     if (word == "-o" && i + 1 < words.size()) {
       ++i;
       const LibraryNames named = library_names(words[i]);
@@ -37,6 +39,8 @@ int compile_command(Words words) {
       others.insert(others.end(), named.begin() + 1, named.end());
       continue;
     }
+
+    // Everything else is a file for the last library.
     if (output.empty()) throw CommandError("kx compile: first comes -o LIBRARY");
     ++given;
     if (is_other_file(word)) {
@@ -47,8 +51,11 @@ int compile_command(Words words) {
     }
   }
   if (given && left_out == given) throw CommandError("there is no source among these files");
-  for (const std::u16string& other : others)
+
+  // What is compiled here needn't be there yet.
+  for (const std::u16string& other : others) {
     if (std::ranges::find(libraries, other) == libraries.end()) check_exists(other);
+  }
   libraries.insert(libraries.end(), others.begin(), others.end());
   return compile_files(files, libraries) ? 0 : 1;
 }

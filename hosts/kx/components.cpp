@@ -14,6 +14,7 @@
 #include "platform/settings/settings.h"
 #include "platform/thread/thread.h"
 
+// A function that libkxole exports, with the type that its header declares.
 #define AUTOMATION(function) reinterpret_cast<decltype(&function)>(needed_function(u"libkxole.so", #function))
 
 namespace kx {
@@ -23,6 +24,7 @@ void check(HRESULT result, const std::string& what) {
   if (FAILED(result)) throw CommandError(what + to_utf8(format_text(u" (0x%08X)", result)));
 }
 
+// A library that has components knows itself what the registry needs.
 void register_library(const std::string& path) {
   void* const library = dlopen(std::filesystem::absolute(path).c_str(), RTLD_NOW);
   if (!library) throw CommandError(dlerror());
@@ -31,6 +33,7 @@ void register_library(const std::string& path) {
   check(enter(), path + ": couldn't register itself");
 }
 
+// A library, or a text as registry editors export it.
 void register_file(const std::string& path) {
   const std::optional<std::string> bytes = read_whole_file(path);
   if (!bytes) throw CommandError(path + ": can't be read");
@@ -40,7 +43,7 @@ void register_file(const std::string& path) {
   if (!registry().import(text)) throw CommandError(path + ": has a wrong line, or the registry can't be written");
 }
 
-// By its name, or by its number in curly brackets.
+// A registered class is given by its name, or by its number in curly brackets.
 CLSID class_named(const char* given) {
   const std::u16string name = to_utf16(given);
   CLSID id;
@@ -62,8 +65,8 @@ int members_command(Words words) {
   const CLSID id = class_named(words[0]);
   const auto print = [](const OLECHAR* line, void*) { std::printf("%s\n", to_utf8(line).c_str()); };
   for (const int32_t kind : {KXOLE_PROPERTIES, KXOLE_FUNCTIONS, KXOLE_EVENT_DECLARATIONS}) {
-    if (const int32_t code = AUTOMATION(KXOLE_EnumTypeInfoOfCLSID)(&id, kind, print, nullptr))
-      throw CommandError(std::string(words[0]) + ": " + to_utf8(AUTOMATION(KXROI_ErrorText)(code)));
+    const int32_t code = AUTOMATION(KXOLE_EnumTypeInfoOfCLSID)(&id, kind, print, nullptr);
+    if (code) throw CommandError(std::string(words[0]) + ": " + to_utf8(AUTOMATION(KXROI_ErrorText)(code)));
   }
   return 0;
 }
@@ -100,6 +103,7 @@ uint32_t offer(const char* class_name, bool running) {
 
 // A factory is served until nobody has held an object for some seconds, a running object until the program is ended.
 int serve_command(Words words) {
+  // In milliseconds.
   constexpr uint32_t patience = 5000;
   constexpr uint32_t step = 100;
   const bool running = words.size() == 2 && !std::strcmp(words[0], "--running");
@@ -107,12 +111,14 @@ int serve_command(Words words) {
   if (address || (words.size() > 1 && !running)) return serve_application(words);
   if (words.size() != 1u + running)
     throw CommandError("kx serve: a registered class, or an address, libraries and an application");
+
   const uint32_t cookie = offer(words.back(), running);
   std::puts("ready");
   std::fflush(stdout);
   uint32_t last_use = tick_count();
-  while (running || tick_count() - last_use < patience)
+  while (running || tick_count() - last_use < patience) {
     if (serve_calls(step)) last_use = tick_count();
+  }
   AUTOMATION(CoRevokeClassObject)(cookie);
   while (serve_calls(step)) {}  // somebody may have come at the last moment
   return 0;

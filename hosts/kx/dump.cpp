@@ -12,6 +12,7 @@
 namespace kx {
 namespace {
 
+// A trace that an application has written for whoever looks into its speed.
 int dump_trace_file(const std::string& path) {
   const auto dump =
       reinterpret_cast<TraceResult (*)(const char*, std::FILE*)>(needed_function(u"libkxinspect.so", "kx_dump_trace"));
@@ -32,13 +33,17 @@ int dump_command(Words words) {
   publish_builtin_library();
   const Library library(words[0]);
   const std::u16string entry = to_utf16(words[1]);
+
+  // Whoever has mistyped a name sees those that are there.
   if (!library.find(entry)) {
     std::string names;
     for (const LibraryEntry& one : library.entries()) names += "\n  " + to_utf8(one.name);
     throw CommandError(std::string(words[0]) + " has no entry " + words[1] + (names.empty() ? "" : ", but:") + names);
   }
+
   const GroupResult group = ob_read_group(library, entry, SessionMode::deployed);
   if (!group.group) throw CommandError(std::string(words[1]) + " is no compiled entry, or it is damaged");
+  // Code mentions the built-in classes only by their numbers.
   const GroupResult builtin = ob_read_group(Library(to_utf8(builtin_library)), builtin_group, SessionMode::deployed);
   std::fputs(dump_group(*group.group, DumpLevel::code, builtin.group.get()).c_str(), stdout);
   return 0;

@@ -7,10 +7,10 @@ namespace kx {
 int host_command(Words words) {
   if (words.size() < 2 || words.size() > 3) throw CommandError("kx host: an address and a folder, please");
   fit_into_limit();
-  void* const function = needed_function(u"libkxcomponents.so", "kx_host_components");
+  using Serve = void (*)(const char* address, const char* folder, const char* settings);
+  const auto serve = reinterpret_cast<Serve>(needed_function(u"libkxcomponents.so", "kx_host_components"));
   const UnreadOutput output;
-  reinterpret_cast<void (*)(const char*, const char*, const char*)>(function)(words[0], words[1],
-                                                                              words.size() > 2 ? words[2] : "");
+  serve(words[0], words[1], words.size() > 2 ? words[2] : "");
   return 0;
 }
 

@@ -10,10 +10,12 @@ int import_command(Words words) {
   const auto import =
       reinterpret_cast<decltype(&ob_save_dll_to_kxd)>(needed_function(u"libkxextension.so", "ob_save_dll_to_kxd"));
   const std::u16string library = to_utf16(words[1]);
+
+  // One module that can't be read doesn't keep the others out.
   int status = 0;
   for (const char* word : words.subspan(2)) {
     const std::u16string module = to_utf16(word);
-    const char16_t* const request[] = {u"kx", u"+", library.c_str(), module.c_str()};
+    const char16_t* const request[] = {u"kx", u"+", library.c_str(), module.c_str()};  // +: beside what is there
     if (!import(std::size(request), request)) status = 1;
   }
   return status;

@@ -1,3 +1,4 @@
+// What the commands need of the system's other libraries.
 #include "hosts/kx/commands.h"
 #include "platform/library/modules.h"
 #include "platform/text/text.h"

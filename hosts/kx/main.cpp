@@ -40,6 +40,7 @@ int help_command(Words) {
   return 0;
 }
 
+// What the first word of the command line can be.
 struct Command {
   const char* name;
   int (*run)(Words);
@@ -57,6 +58,7 @@ int main(int count, char** words) {
   keep_freed_memory();
   for (const Command& command : commands) {
     if (count < 2 || std::strcmp(words[1], command.name) != 0) continue;
+    // Whatever went wrong is one message and the status 1.
     try {
       return status_after_output(command.run(Words(words + 2, size_t(count) - 2)));
     } catch (const std::exception& error) {
@@ -64,6 +66,8 @@ int main(int count, char** words) {
     }
     return 1;
   }
+
+  // No such command.
   std::fputs(usage, stderr);
   return 2;
 }

@@ -17,6 +17,7 @@
 namespace kx {
 namespace {
 
+// The source of an object with its declarations alone.
 std::u16string without_scripts(std::u16string source) {
   ObjectText text(std::move(source));
   const auto next = [&] { return std::ranges::find(text.blocks(), SourceKind::script, &SourceBlock::kind); };
@@ -38,10 +39,15 @@ class Faces {
     const bool whole = travels(type) && add_source(type);
     if (!whole) types.push_back(type.handle());
     if (type.is_enum()) return;
+
+    // Its ancestor, and what its fields are made of.
     const ClassPlace ancestor = ob_get_parent_class(s_, type);
     add(ancestor);
-    for (const FieldInfo& field : ob_get_type_field_info(s_, type))
+    for (const FieldInfo& field : ob_get_type_field_info(s_, type)) {
       if (whole || field.access() == access_public) add(ob_find_class(s_, field.type));
+    }
+
+    // What its own functions and events take, return and throw.
     for (size_t slot = ancestor.entry->vtable.size(); slot < type.entry->vtable.size(); ++slot) {
       const std::optional<PrototypeInfo> p = ob_get_proto_info(s_, type, uint16_t(slot));
       if (!p || (!p->event && p->access != access_public)) continue;
@@ -74,6 +80,7 @@ class Faces {
     };
     return is_a(ids::type::throwable) || is_a(ids::type::corbaunion);
   }
+
   // False when there is no source: libraries that were built for delivery have none.
   bool add_source(const ClassPlace& type) {
     for (const std::u16string& library : libraries_) {
@@ -88,6 +95,7 @@ class Faces {
     }
     return false;
   }
+
   // Whether clients have all that the class mentions.
   bool stands_alone(const OB_GROUP_DATA& group) const {
     return std::ranges::all_of(group.globals, [&](const GlobalSymbol& symbol) {
@@ -99,8 +107,8 @@ class Faces {
 
   ObThis* const s_;
   const LibraryNames& libraries_;
-  std::set<OB_CLASS_HNDL> known_;
-  std::vector<std::pair<ClassPlace, ObjectSource>> whole_;
+  std::set<OB_CLASS_HNDL> known_;                           // all that clients will have
+  std::vector<std::pair<ClassPlace, ObjectSource>> whole_;  // those that they get with their source
 };
 
 }  // namespace
@@ -108,6 +116,8 @@ class Faces {
 int proxy_command(Words words) {
   if (words.size() < 4 || std::string_view(words[0]) != "-o")
     throw CommandError("kx proxy: -o OUTPUT, libraries and the names of classes are needed");
+
+  // From the classes that were named to all that belong to them.
   const LibraryNames libraries = existing_libraries(words[2]);
   const ApplicationSession session(libraries);
   Faces faces(session.get(), libraries);
@@ -116,6 +126,7 @@ int proxy_command(Words words) {
     if (!type.is_object() || type.is_system()) throw CommandError(std::string(word) + ": there is no such class");
     faces.add(type);
   }
+
   const std::u16string output = to_utf16(words[1]);
   ob_load_compiler();
   if (ob_create_interface_in_library(session.get(), faces.types, output, true, faces.sources(output))) return 0;

@@ -14,7 +14,8 @@ bool has_machine_code(LibraryNames& libraries) {
   bool found = false;
   for (std::u16string& library : libraries) {
     if (!same_name(entry_extension(library), u".dll")) continue;
-    library = to_utf16(std::filesystem::absolute(to_utf8(library)).string());  // not beside kx
+    // Without a folder the machine code would be looked for beside this program.
+    library = to_utf16(std::filesystem::absolute(to_utf8(library)).string());
     found = true;
   }
   return found;
@@ -22,6 +23,7 @@ bool has_machine_code(LibraryNames& libraries) {
 
 namespace {
 
+// Runs the application. The answer is its exit status.
 int run(LibraryNames libraries, const std::u16string& application, Words arguments) {
   const bool machine_code = has_machine_code(libraries);
   const std::optional<int> status = run_application(libraries, application, command_line_of(arguments), machine_code);
@@ -45,6 +47,7 @@ void clean_up_at_signals(const std::filesystem::path& folder, const std::u16stri
   struct sigaction once {};
   once.sa_handler = clean_up;
   once.sa_flags = int(SA_RESETHAND);  // tells the display, too, that the windows are still to be asked first
+  // Signals that are ignored, or handled already, stay as they are.
   for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
     struct sigaction now {};
     if (::sigaction(signal, nullptr, &now) == 0 && now.sa_handler == SIG_DFL) ::sigaction(signal, &once, nullptr);
@@ -60,6 +63,8 @@ int run_command(Words words) {
     if (words.size() < 2) throw CommandError("kx run: the name of the application is missing");
     return run(existing_libraries(first), to_utf16(words[1]), words.subspan(2));
   }
+
+  // A bundle is compiled first, into a library that lasts as long as the run.
   const TemporaryFolder folder;
   const LibraryNames libraries{folder.file("bundle.kxl")};
   SourceFiles files;

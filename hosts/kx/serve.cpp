@@ -33,6 +33,7 @@ int serve_application(Words words) {
   const Words settings = words.subspan(needed);
   if (settings.size() > 1) throw CommandError("kx serve: the settings are one word, in quotes");
 
+  // The application comes out of libraries, or out of a bundle that is compiled now.
   const TemporaryFolder folder;
   LibraryNames libraries = bundle ? LibraryNames{folder.file("bundle.kxl")} : existing_libraries(words[1]);
   std::u16string application = bundle ? u"" : to_utf16(words[2]);
@@ -42,12 +43,13 @@ int serve_application(Words words) {
     application = files.application();
     if (!compile_files(files, libraries)) return 1;
   }
+
+  const auto tell_address = [](const std::string& address) {
+    std::printf("listening on %s\n", address.c_str());
+    std::fflush(stdout);
+  };
   std::string failure;
-  const ServeOptions options{to_utf16(words[0]), settings.empty() ? u"" : to_utf16(settings[0]),
-                             [](const std::string& address) {
-                               std::printf("listening on %s\n", address.c_str());
-                               std::fflush(stdout);
-                             }};
+  const ServeOptions options{to_utf16(words[0]), settings.empty() ? u"" : to_utf16(settings[0]), tell_address};
   const bool machine_code = has_machine_code(libraries);
   const std::optional<int> status =
       run_application(libraries, application, u"", machine_code, [&](ObThis* s) { serve(s, options, failure); });

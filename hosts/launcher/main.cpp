@@ -8,6 +8,7 @@
 
 int main(int count, char** words) {
   kx::keep_freed_memory();
+  // Without an application there is no library at the end, or one without this entry.
   try {
     if (!kx::Library(kx::program_path()).find(u"ob.exe")) throw kx::LibraryError(kx::LibraryStatus::missing, "");
   } catch (const kx::LibraryError&) {

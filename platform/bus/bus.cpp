@@ -17,6 +17,7 @@
 namespace kx::bus {
 namespace {
 
+// The connection with its thread, and the work that waits for that thread.
 class Connection {
  public:
   Connection() {
@@ -51,6 +52,7 @@ class Connection {
     return 0;
   }
 
+  // All that waits, in the order in which it came.
   std::vector<Work> take_work() {
     const std::lock_guard lock(mutex_);
     std::vector<Work> all;
@@ -58,16 +60,18 @@ class Connection {
     return all;
   }
 
-  // Until the bus has something, wants to be asked again, or there is work.
+  // Returns when the bus has something, wants to be asked again, or there is work.
   void wait() {
     uint64_t until = UINT64_MAX;  // microseconds of the monotonic clock
     sd_bus_get_timeout(bus_, &until);
     timespec now;
     clock_gettime(CLOCK_MONOTONIC, &now);
     const uint64_t micros = uint64_t(now.tv_sec) * 1'000'000 + uint64_t(now.tv_nsec) / 1000;
-    int timeout = -1;  // milliseconds; none
+
+    int timeout = -1;  // in milliseconds; negative: for ever
     if (until <= micros) timeout = 0;
     else if (until != UINT64_MAX) timeout = int(std::min<uint64_t>((until - micros) / 1000 + 1, 60'000));
+
     pollfd files[] = {{sd_bus_get_fd(bus_), short(sd_bus_get_events(bus_)), 0}, {wake_, POLLIN, 0}};
     eventfd_t count;
     const int ready = ::poll(files, 2, timeout);
@@ -83,15 +87,17 @@ class Connection {
       if (done == 0 && all.empty()) wait();
       done = sd_bus_process(bus_, nullptr);
     }
+
+    // From now on nobody can add work. Whoever waits for what is left hears that it wasn't done.
     {
       const std::lock_guard lock(mutex_);
       alive = false;
     }
-    take_work();  // whoever waits for one hears that it wasn't done
+    take_work();
     for (const auto& watcher : watchers) watcher({});
   }
 
-  const int wake_ = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+  const int wake_ = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);  // ends the thread's wait
   sd_bus* bus_ = nullptr;
   std::mutex mutex_;
   std::vector<Work> waiting_;
@@ -107,6 +113,7 @@ Connection& connection() {
 bool available() { return connection().alive; }
 void post(Work work) { connection().post(std::move(work)); }
 
+// When the connection has ended, the work is dropped with its promise, which the future then reports.
 bool run(const Work& work) {
   auto done = std::make_shared<std::promise<void>>();
   std::future<void> answer = done->get_future();

@@ -13,7 +13,8 @@ using Work = std::function<void(sd_bus*)>;
 
 bool available();  // connects when first asked; false without a bus, and once that has gone
 
-// In the order given. Work and handlers must never wait for a session. Without a bus nothing is done.
+// All work is done in the order given. Neither work nor handlers may ever wait for a session. Without a bus nothing is
+// done.
 void post(Work);
 bool run(const Work&);  // waits until it is done
 

@@ -5,6 +5,7 @@
 namespace kx::com {
 namespace {
 
+// What is known of an error besides its number.
 struct ErrorInfo final : Object<IErrorInfo> {
   HRESULT GetGUID(GUID* out) override {
     *out = id;
@@ -34,7 +35,8 @@ void set_error_texts(const ErrorTexts& texts) {
 std::optional<ErrorTexts> take_error_texts() {
   const Ref<IErrorInfo> error = std::move(last_error);
   if (!error) return {};
-  BSTR source = nullptr, description = nullptr;
+  BSTR source = nullptr;
+  BSTR description = nullptr;
   error->GetSource(&source);
   error->GetDescription(&description);
   return ErrorTexts{take_text(source), take_text(description)};
@@ -42,11 +44,14 @@ std::optional<ErrorTexts> take_error_texts() {
 
 // Arguments go in reverse, as IDispatch wants them. Those of a property's new value need its id beside them.
 HRESULT invoke(IDispatch* object, const OLECHAR* name, uint16_t flags, std::span<Variant> arguments, Variant& result) {
-  DISPID id, put = DISPID_PROPERTYPUT;
   if (!object) return E_POINTER;
-  if (const HRESULT found = object->GetIDsOfNames(&IID_NULL, &name, 1, 0, &id); FAILED(found)) return found;
+  DISPID id;
+  const HRESULT found = object->GetIDsOfNames(&IID_NULL, &name, 1, 0, &id);
+  if (FAILED(found)) return found;
   std::vector<VARIANT> reversed(arguments.rbegin(), arguments.rend());
-  DISPPARAMS given{reversed.data(), &put, uint32_t(reversed.size()), flags == DISPATCH_PROPERTYPUT};
+  DISPID put = DISPID_PROPERTYPUT;
+  const uint32_t named = flags == DISPATCH_PROPERTYPUT ? 1 : 0;
+  DISPPARAMS given{reversed.data(), &put, uint32_t(reversed.size()), named};
   Exception exception;
   result = Variant();
   return object->Invoke(id, &IID_NULL, 0, flags, &given, &result, &exception, nullptr);
@@ -59,19 +64,21 @@ HRESULT Members::GetIDsOfNames(const IID* null, const OLECHAR* const* wanted, ui
   std::fill_n(ids, count, DISPID_UNKNOWN);
   for (size_t i = 0; i < names().size(); ++i)
     if (same_name(names()[i], wanted[0])) *ids = DISPID(i);
-  return count == 1 && *ids != DISPID_UNKNOWN ? S_OK : DISP_E_UNKNOWNNAME;
+  const bool all_known = count == 1 && *ids != DISPID_UNKNOWN;
+  return all_known ? S_OK : DISP_E_UNKNOWNNAME;
 }
 
+// Checks what has come from outside, and hands it to the object in the order of the call.
 HRESULT Members::Invoke(DISPID id, const IID* null, LCID, uint16_t flags, DISPPARAMS* given, VARIANT* result,
                         EXCEPINFO* exception, uint32_t*) {
   if (!given || (null && *null != IID_NULL)) return E_INVALIDARG;
   if (given->cArgs && !given->rgvarg) return E_INVALIDARG;
   if (size_t(id) >= names().size()) return DISP_E_MEMBERNOTFOUND;
   const bool puts = flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF);
-  Call one{puts, {}, *given, exception};
-  for (uint32_t i = 0; i < given->cArgs; ++i) one.arguments.push_back(plain(one.place(i)));
-  const HRESULT outcome = call(id, one);
-  if (result && SUCCEEDED(outcome)) *result = one.result.take();
+  Call made{puts, {}, *given, exception};
+  for (uint32_t i = 0; i < given->cArgs; ++i) made.arguments.push_back(plain(made.place(i)));
+  const HRESULT outcome = call(id, made);
+  if (result && SUCCEEDED(outcome)) *result = made.result.take();
   return outcome;
 }
 

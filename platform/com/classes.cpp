@@ -25,6 +25,7 @@ namespace {
 constexpr std::u16string_view classes_root = u"HKEY_CLASSES_ROOT\\";
 constexpr int32_t usual_timeout = 300'000;
 
+// What this thread offers: classes, and objects that run.
 struct Offered {
   Offer kind;
   CLSID id;
@@ -56,29 +57,34 @@ IUnknown* find_offered(Offer kind, const CLSID& id) {
   return nullptr;
 }
 
-// S_FALSE: other processes were meant, too, but there is no bus.
+// Offers an object to this thread and, if asked to, to other processes. S_FALSE: those were meant, too, but there is no
+// bus.
 HRESULT add_offer(Offer kind, const CLSID* id, IUnknown* object, uint32_t context, uint32_t* cookie) {
   static std::atomic<uint32_t> last;
   if (!id || !object || !cookie) return E_INVALIDARG;
   const bool for_others = context & CLSCTX_LOCAL_SERVER;
-  Processes* const others = for_others ? processes() : nullptr;
+  Processes* others = nullptr;
+  if (for_others) others = processes();
   object->AddRef();
   *cookie = ++last;
   offered[*cookie] = {kind, *id, object, others != nullptr};
   if (others) others->offer(kind, *id, *cookie, object);
-  return for_others && !others ? S_FALSE : S_OK;
+  const bool is_missing = for_others && !others;
+  return is_missing ? S_FALSE : S_OK;
 }
 
 HRESULT remove_offer(uint32_t cookie) {
   const auto gone = offered.extract(cookie);
   if (!gone) return E_INVALIDARG;
-  Processes* const others = gone.mapped().shared ? processes() : nullptr;
-  if (others) others->withdraw(cookie);
+  if (gone.mapped().shared) {
+    if (Processes* const others = processes()) others->withdraw(cookie);
+  }
   gone.mapped().object->Release();
   return S_OK;
 }
 
-// A component's library is never unloaded: its objects may be anywhere.
+// The function of a component's library that gives its classes. The library is never unloaded: its objects may be
+// anywhere.
 void* entry_of(const std::u16string& library) {
   const bool is_own = same_name(library.substr(library.find_last_of(u"/\\") + 1), u"kxvm100.dll");
   if (!is_own) return lasting_function(library, "DllGetClassObject");
@@ -87,7 +93,7 @@ void* entry_of(const std::u16string& library) {
   return dlsym(own, "DllGetClassObject");
 }
 
-// Blanks separate, except between quotes. No shell is asked.
+// The words of a command line, which no shell is asked for. Blanks separate, except between quotes.
 std::vector<std::string> words_of(std::u16string_view command) {
   std::vector<std::string> words(1);
   bool quoted = false;
@@ -103,7 +109,8 @@ std::vector<std::string> words_of(std::u16string_view command) {
 // Asks the process that offers the class; where there is none, the class's program is started and asked.
 HRESULT create_elsewhere(const CLSID& id, Ref<IDispatch>& made) {
   Processes* const others = processes();
-  HRESULT result = others ? others->obtain(Offer::factory, id, made) : MK_E_UNAVAILABLE;
+  HRESULT result = MK_E_UNAVAILABLE;
+  if (others) result = others->obtain(Offer::factory, id, made);
   if (result != MK_E_UNAVAILABLE) return result;
   const std::optional<std::u16string> command = class_value(class_key(id) + u"\\LocalServer32");
   if (!command) return REGDB_E_CLASSNOTREG;
@@ -275,9 +282,11 @@ uint32_t CoServeCalls(uint32_t milliseconds) {
 }
 void CoSetCallTimeout(int32_t milliseconds) { timeout = milliseconds > 0 ? milliseconds : usual_timeout; }
 
+// The thread keeps a reference to the filter; that to the one before goes to the caller, or is given up.
 HRESULT CoRegisterMessageFilter(IMessageFilter* given, IMessageFilter** previous) {
   Ref<IMessageFilter> before;
-  *before.out() = std::exchange(filter, Ref(given).take());
+  *before.out() = filter;
+  filter = Ref(given).take();
   if (previous) *previous = before.take();
   return S_OK;
 }

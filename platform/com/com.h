@@ -17,6 +17,7 @@ namespace kx::com {
 
 // ---- References
 
+// Owns a reference to an object, and releases it at its end.
 template <class T>
 class Ref {
  public:
@@ -48,6 +49,7 @@ class Ref {
   T* object_ = nullptr;
 };
 
+// The object by another interface; null when it lacks that.
 template <class Interface>
 Ref<Interface> query(IUnknown* object) {
   Ref<Interface> found;
@@ -55,15 +57,18 @@ Ref<Interface> query(IUnknown* object) {
   return found;
 }
 
-// Begins without a reference, and ends with its last one.
+// The base of our objects, with the interfaces that they have. An object begins without a reference, and ends with its
+// last one.
 template <class First, class... Others>
 class Object : public First, public Others... {
  public:
   virtual ~Object() = default;
   HRESULT QueryInterface(const IID* id, void** out) override {
     if (!id || !out) return E_POINTER;
-    *out = *id == IID_IUnknown || *id == First::iid ? static_cast<First*>(this) : nullptr;
-    ((*out = *id == Others::iid ? static_cast<Others*>(this) : *out), ...);
+    *out = nullptr;
+    if (*id == IID_IUnknown) *out = static_cast<First*>(this);
+    offer<First>(*id, out);
+    (offer<Others>(*id, out), ...);
     if (!*out) return E_NOINTERFACE;
     AddRef();
     return S_OK;
@@ -76,6 +81,11 @@ class Object : public First, public Others... {
   }
 
  private:
+  template <class Interface>
+  void offer(const IID& wanted, void** out) {
+    if (wanted == Interface::iid) *out = static_cast<Interface*>(this);
+  }
+
   std::atomic<uint32_t> references_ = 0;
 };
 
@@ -85,6 +95,7 @@ inline std::u16string_view text_of(const OLECHAR* bstr) { return {bstr ? bstr : 
 inline BSTR new_text(std::u16string_view text) { return SysAllocStringLen(text.data(), uint32_t(text.size())); }
 std::u16string take_text(BSTR);  // frees it
 
+// A VARIANT that owns what it holds. It is moved, and copied only by `copy`.
 struct Variant : VARIANT {
   Variant() : VARIANT{} {}
   explicit Variant(int32_t number) : Variant() {
@@ -125,7 +136,7 @@ size_t size_of(VARTYPE);  // of a value in an array or behind a reference; 0: th
 // The value behind all references, which stays its owner's.
 VARIANT plain(const VARIANT&);
 inline bool is_nothing(const VARIANT& v) { return v.vt == VT_EMPTY || v.vt == VT_NULL; }
-std::optional<Variant> changed(const VARIANT&, VARTYPE);
+std::optional<Variant> changed(const VARIANT&, VARTYPE);   // nothing when the value can't become that type
 VARIANT reference_to(VARIANT& home);                       // of the type that it has
 HRESULT store_through(VARIANT& reference, Variant value);  // changed to the type of the place
 // Elements by their place from 0.
@@ -136,6 +147,7 @@ Variant list_of(std::span<Variant> taken);
 double ole_date(const DateTime&, DateKind);
 std::optional<DateTime> from_ole_date(double);
 
+// What an object tells of its failure. The texts are freed with it.
 struct Exception : EXCEPINFO {
   Exception() : EXCEPINFO{} {}
   Exception(const Exception&) = delete;
@@ -149,6 +161,7 @@ struct ErrorTexts {
   std::u16string source;
   std::u16string description;
 };
+// The thread's last error.
 void set_error_texts(const ErrorTexts&);
 std::optional<ErrorTexts> take_error_texts();
 
@@ -156,7 +169,7 @@ std::optional<ErrorTexts> take_error_texts();
 
 HRESULT invoke(IDispatch*, const OLECHAR* name, uint16_t flags, std::span<Variant> arguments, Variant& result);
 
-// Its members are in no type library.
+// An object whose members are in no type library.
 class UntypedDispatch : public IDispatch {
  public:
   HRESULT GetTypeInfoCount(uint32_t* count) override {

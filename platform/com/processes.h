@@ -6,7 +6,7 @@
 
 namespace kx::com {
 
-enum class Offer { factory, running };
+enum class Offer { factory, running };  // a class, or an object that runs
 
 class Processes {
  public:

@@ -7,10 +7,12 @@
 namespace kx::com {
 namespace {
 
+// The data of a recordset.
 struct Table {
   struct Column {
     std::u16string name;
-    int32_t type, size;
+    int32_t type;  // see kept_type
+    int32_t size;
   };
   std::vector<Column> columns;
   std::vector<Variant> cells;  // row after row
@@ -18,7 +20,8 @@ struct Table {
   int64_t rows() const { return int64_t(cells.size() / columns.size()); }
 };
 
-// What a column of that type keeps; all others keep what they are given.
+// The type in which a column keeps its values. The types have the numbers that database components use; columns of
+// other types keep what they are given.
 VARTYPE kept_type(int32_t type) {
   switch (type) {
     case 2:

@@ -140,6 +140,7 @@ bool is_sound(const TLIBATTR& library) {
   return true;
 }
 
+// A library that was read, with the memory of its tables.
 struct TypeLibrary final : Object<ITypeLib> {
   const TLIBATTR* GetLibAttr() override { return &tables; }
   HRESULT GetTypeInfo(uint32_t index, ITypeInfo** out) override;
@@ -152,6 +153,7 @@ struct TypeLibrary final : Object<ITypeLib> {
   std::vector<std::shared_ptr<void>> blocks;
 };
 
+// One of its types.
 class TypeInfo final : public Object<ITypeInfo> {
  public:
   TypeInfo(TypeLibrary* library, const TYPEATTR& type) : library_(library), type_(type) {}

@@ -19,7 +19,7 @@ void* content_of(VARIANT& v, VARTYPE type) {
   return v.words;
 }
 
-// Takes the value over; the place's old one is freed.
+// Puts a value into a place for that type, and frees the old one there.
 HRESULT store(void* place, VARTYPE type, Variant value) {
   if (value.vt != type && type != VT_VARIANT) {
     const HRESULT result = VariantChangeType(&value, &value, type);
@@ -38,7 +38,7 @@ VARIANT value_at(const void* place, VARTYPE type) {
   return value;
 }
 
-// The first subscript counts fastest.
+// The number of an element among all; nothing when there is none. The first subscript counts fastest.
 std::optional<uint32_t> place_of(const SAFEARRAY* array, const int32_t* subscripts) {
   if (!array || !subscripts) return {};
   uint32_t place = 0;
@@ -76,7 +76,7 @@ std::optional<long double> number_in(std::u16string_view text) {
   return parse_double(text);
 }
 
-// A long double holds every whole number of 64 bits.
+// What a value is worth as a number. A long double holds every whole number of 64 bits.
 std::optional<long double> number_of(const VARIANT& v) {
   switch (v.vt) {
     case VT_EMPTY: return 0;
@@ -112,7 +112,7 @@ bool has_sign(VARTYPE type) {
   }
 }
 
-// Whole types round halves to the even number, and refuse what they have no room for.
+// A number as a value of that type. Whole types round halves to the even number, and refuse what they have no room for.
 HRESULT number_as(long double number, VARTYPE type, Variant& to) {
   if (type == VT_BOOL) {
     to = Variant::boolean(number != 0);
@@ -167,7 +167,7 @@ std::optional<std::u16string> text_for(const VARIANT& v) {
   return longlong_text(int64_t(*number));
 }
 
-// An object that lacks the interface fits as little as a number does.
+// Asks an object for another interface. One that lacks it fits as little as a number does.
 HRESULT change_to_object(const VARIANT& v, VARTYPE type, Variant& to) {
   to = Variant::of_type(type);
   if (is_nothing(v)) return S_OK;
@@ -178,7 +178,7 @@ HRESULT change_to_object(const VARIANT& v, VARTYPE type, Variant& to) {
   return S_OK;
 }
 
-// Whether the text is a date, a time or both.
+// Reads a date, a time or both. False when the text is none.
 bool change_to_date(std::u16string_view text, Variant& to) {
   for (const DateKind kind : {DateKind::datetime, DateKind::time}) {
     DateTime moment;
@@ -189,7 +189,7 @@ bool change_to_date(std::u16string_view text, Variant& to) {
   return false;
 }
 
-// `v` is no reference. After a failure `to` may hold anything.
+// The value as one of another type. `v` is no reference. After a failure `to` may hold anything.
 HRESULT change(const VARIANT& v, VARTYPE type, Variant& to) {
   if (v.vt == type || type == VT_VARIANT) return VariantCopyInd(&to, &v);
   if (type == VT_EMPTY || (type == VT_NULL && v.vt == VT_EMPTY)) {
@@ -413,7 +413,7 @@ HRESULT VariantChangeType(VARIANT* to, const VARIANT* from, VARTYPE type) {
   return S_OK;
 }
 
-// One block: the header, the bounds, the elements.
+// An array is one block: the header, the bounds, the elements.
 SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds) {
   const size_t size = type & VT_ARRAY ? 0 : size_of(type);
   if (!size || !bounds || dimensions < 1 || dimensions > 64) return nullptr;

@@ -75,6 +75,7 @@ bool is_time(int hour, int minute, int second, int64_t microseconds) {
 
 }  // namespace
 
+// All parts are checked before any is set.
 bool datetime_set(DateTime& result, int year, int month, int day, int hour, int minute, int second, int microseconds) {
   result = {};
   if (!is_time(hour, minute, second, microseconds)) return false;

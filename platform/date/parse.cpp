@@ -1,5 +1,7 @@
 // Reads dates and times as people and databases write them.
+#include <algorithm>
 #include <array>
+#include <utility>
 
 #include "platform/date/order.h"
 #include "platform/format/format.h"
@@ -58,7 +60,10 @@ struct Scanner {
   int microseconds = 0;
 
   // What the country has in place of the English names, and its order of dates.
-  const DisplaySettings& settings() const { return order == DateOrder::anybody ? english() : display_settings(); }
+  const DisplaySettings& settings() const {
+    if (order == DateOrder::anybody) return english();
+    return display_settings();
+  }
 
   char16_t peek() const { return at < text.size() ? text[at] : u'\0'; }
   bool done() const { return at == text.size(); }
@@ -190,9 +195,11 @@ bool Scanner::take_numbers(const Part& a, const Part& b, const Part& c, char16_t
 
   // The year comes last.
   if (order == DateOrder::year_first) return false;
-  const bool day_first = order == DateOrder::anybody ? separator == u'.' : day_place < month_place;
-  month = day_first ? b.value : a.value;
-  day = day_first ? a.value : b.value;
+  bool day_first = day_place < month_place;
+  if (order == DateOrder::anybody) day_first = separator == u'.';
+  day = a.value;
+  month = b.value;
+  if (!day_first) std::swap(day, month);
   return set_year(c);
 }
 
@@ -229,8 +236,11 @@ bool Scanner::time() {
 bool Scanner::take_half() {
   const DisplaySettings& settings = this->settings();
   const std::u16string_view half = text.substr(at);
-  const bool am = same_name(half, settings.am) || same_name(half, u"am") || same_name(half, u"a");
-  const bool pm = same_name(half, settings.pm) || same_name(half, u"pm") || same_name(half, u"p");
+  const auto is_one_of = [half](std::initializer_list<std::u16string_view> names) {
+    return std::ranges::any_of(names, [half](std::u16string_view name) { return same_name(half, name); });
+  };
+  const bool am = is_one_of({settings.am, u"am", u"a"});
+  const bool pm = is_one_of({settings.pm, u"pm", u"p"});
   if (!am && !pm) return false;
   if (hour < 1 || hour > 12) return false;
   hour %= 12;  // 12 am is midnight

@@ -126,7 +126,8 @@ struct Capabilities {
   bool fetch_last = false;
   bool fetch_prior = false;
   bool procedures = false;
-  bool array_arguments = false, blob_arguments = false;  // of procedures
+  bool array_arguments = false;  // procedures take arrays,
+  bool blob_arguments = false;   // and blobs
   bool transactional_ddl = false;
   bool primary_keys = false;  // a new table gets its key as a primary key, else as a unique index
   bool owners = false;        // table names can have an owner in front
@@ -147,7 +148,8 @@ struct Column {
   int32_t length = 0;  // in characters, digits or bytes; 0 when there is no limit
   int32_t scale = 0;
   bool nullable = true;
-  std::u16string table, owner;  // where a result's column comes from, "" for an expression
+  std::u16string table;         // where a result's column comes from, "" for an expression
+  std::u16string owner;         // of that table
   std::u16string origin;        // its name in that table
   std::u16string default_text;  // of a table's column, as it stands in SQL
 };
@@ -159,7 +161,7 @@ class Statement {
  public:
   virtual ~Statement() = default;
 
-  // Of the result at hand; none when the statement gives no rows.
+  // The columns of the result at hand; none when the statement gives no rows.
   const std::vector<Column>& columns() const { return columns_; }
   // The kinds in which rows are to arrive from now on, by column. Unless told, each arrives in its column's own kind.
   void bind(std::span<const Type> types) { types_.assign(types.begin(), types.end()); }
@@ -178,6 +180,7 @@ class Statement {
 };
 using StatementPtr = std::unique_ptr<Statement>;
 
+// An argument or the result of a procedure.
 struct Argument {
   Value value;             // in; afterwards what an output argument holds, until the next operation
   Type type = Type::text;  // the kind in which the result is to arrive
@@ -239,7 +242,8 @@ class Connection {
   bool has_lost_transaction() const { return lost_; }
   // Whether something has, or may have, been committed since this was asked for the last time.
   bool take_committed() { return std::exchange(committed_, false); }
-  // The same for a statement that the server had no room for: the work may succeed when there is some.
+  // Whether, since this was asked for the last time, a statement has failed that the server had no room for: the work
+  // may succeed when there is some.
   bool take_shortage() { return std::exchange(short_of_room_, false); }
   // After a failure: whether the next statement would fare no better, whatever its values. The link is broken, say, or
   // the transaction lost, or the file locked.

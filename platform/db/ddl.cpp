@@ -18,11 +18,12 @@ std::u16string Connection::create_table_text(const TableName& table, std::span<c
     if (&column != columns.data()) text += u", ";
     text += quote_name(column.name) + u" " + column.type_name;
     const auto entry = std::ranges::find(types(), column.type_name, &TypeEntry::name);
-    if (entry != types().end() && entry->has_length && column.length > 0) {
+    const bool is_known = entry != types().end();
+    if (is_known && entry->has_length && column.length > 0) {
       text += u"(" + longlong_text(column.length);
       if (entry->has_scale) text += u", " + longlong_text(column.scale);
       text += u")";
-    } else if (entry != types().end()) {
+    } else if (is_known) {
       text += entry->widest;
     }
     if (!column.default_text.empty()) text += u" DEFAULT " + column.default_text;

@@ -25,8 +25,8 @@ constexpr Group group_of(Type type) {
 // Turns a value into the kind asked for, as a variable of that type would take it: fractions of whole numbers are cut,
 // a missing part of a date and time is filled in. A new text is written to `buffer`. False when it doesn't fit.
 bool convert(Value& value, Type type, std::u16string& buffer);
-// The same for a value of a result. A fraction in a column of whole numbers, which some databases allow, is not cut,
-// and neither is what is only the error of a calculation.
+// Turns a value of a result into the kind asked for. A fraction in a column of whole numbers, which some databases
+// allow, is not cut, and neither is what is only the error of a calculation.
 bool convert(Value& value, const Column& column, Type type, std::u16string& buffer);
 std::u16string conversion_message(const Column& column, Type type);
 

@@ -9,6 +9,7 @@
 
 namespace kx::db {
 
+// Connections by their settings, free or in use.
 class Pool {
  public:
   // Free connections beyond the minimum are closed, and no more than the maximum are open at a time.

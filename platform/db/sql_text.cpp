@@ -271,6 +271,7 @@ std::vector<bool> divided_markers(std::u16string_view text, Syntax syntax) {
   return divided_markers(TokenList(text, syntax));
 }
 
+// Where the question marks are that stand for values.
 std::vector<size_t> Connection::markers(std::u16string_view text) {
   std::vector<size_t> places;
   if (text.find(u'?') == text.npos) return places;
@@ -305,6 +306,7 @@ std::u16string Connection::with_literals(std::u16string_view text, std::vector<V
   return built.append(text.substr(copied));
 }
 
+// The cursor's own condition gives way to the one that finds its row.
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition, Syntax syntax) {
   Tokens tokens(text, syntax);
   Token where;

@@ -29,7 +29,7 @@ bool in_range(int64_t value, Type type) {
   }
 }
 
-// Without its fraction. False when 64 bits don't hold it.
+// The number without its fraction. False when 64 bits don't hold it.
 bool whole_of(const Decimal& value, int64_t& result) {
   Decimal whole;
   if (!dec_truncate(whole, value, 0)) return false;
@@ -125,8 +125,9 @@ bool read_standard(u16string_view text, DateTime& result) {
     int year;
     int month;
     int day;
-    if (!read_digits(text, 0, 4, year) || !read_digits(text, 5, 2, month) || !read_digits(text, 8, 2, day))
-      return false;
+    if (!read_digits(text, 0, 4, year)) return false;
+    if (!read_digits(text, 5, 2, month)) return false;
+    if (!read_digits(text, 8, 2, day)) return false;
     if (!datetime_set(result, year, month, day)) return false;
     result.hour = DateTime::no_time;
     if (text.size() == 10) return true;
@@ -224,6 +225,7 @@ double without_error(double number) {
   return std::fabs(number - whole) <= error ? whole : number;
 }
 
+// Takes the result of a conversion that has worked.
 template <class T>
 bool put(Value& value, bool fits, const T& result) {
   if (fits) value = result;
@@ -301,7 +303,9 @@ size_t write_datetime(const DateTime& value, char16_t (&text)[32]) {
       number /= 10;
     }
     length += digits;
-    if (after) text[length++] = after;
+    if (!after) return;
+    text[length] = after;
+    length++;
   };
   if (value.has_date()) {
     const DateTime date = datetime_normal(value);
@@ -318,6 +322,7 @@ size_t write_datetime(const DateTime& value, char16_t (&text)[32]) {
   return length;
 }
 
+// By the order of Group.
 std::u16string conversion_message(const Column& column, Type type) {
   static constexpr const char* kinds[] = {
       "a text", "a whole number of this size", "a number", "a decimal", "a date or time", "a blob"};

@@ -7,14 +7,14 @@
 namespace kx::display {
 namespace {
 
-// Nothing happens when the window has gone meanwhile.
+// Does the work on the display's thread, unless the window has gone meanwhile.
 void with_window(WindowId id, std::function<void(Window&)> work) {
   post([id, work = std::move(work)] {
     if (Window* window = find_window(id)) work(*window);
   });
 }
 
-// The answer may come after we have given up.
+// Asks on the display's thread and waits for the answer, which may also come after we have given up.
 template <class Answer>
 Answer await(int seconds, std::function<void(std::function<void(Answer)>)> ask) {
   auto answer = std::make_shared<std::promise<Answer>>();
@@ -53,6 +53,7 @@ class Connection final : public Display {
  public:
   explicit Connection(ClientRef client) : client_(std::move(client)) {}
 
+  // Two seconds are enough to hide the windows; a desktop that hangs mustn't keep the process.
   ~Connection() override {
     client_->disconnect();
     await<bool>(2, [client = client_](auto done) {

@@ -6,6 +6,7 @@
 namespace kx::display {
 namespace {
 
+// An open dialog, and whom its answer is for.
 struct Dialog {
   ClientRef client;
   int32_t request;
@@ -20,7 +21,7 @@ GtkWindow* gtk_window_of(WindowId id) {
   return GTK_WINDOW(window->top);
 }
 
-// The answer is sent when the dialog has closed. It comes once, whoever closes it.
+// Closes a dialog and sends the answer. There is one answer, whoever closes the dialog.
 void finish(void* dialog, Event::Choice choice) {
   auto open = dialogs.extract(dialog);
   if (!open) return;
@@ -34,7 +35,7 @@ void finish(void* dialog, Event::Choice choice) {
   client->send({.kind = Event::answered, .window = owner, .code = request, .choice = std::move(choice)});
 }
 
-// "*.txt" becomes "*.[tT][xX][tT]".
+// GTK's patterns heed letter case, so "*.txt" becomes "*.[tT][xX][tT]".
 std::string in_any_case(std::string_view pattern) {
   if (pattern == "*.*") return "*";
   std::string glob;
@@ -47,7 +48,8 @@ std::string in_any_case(std::string_view pattern) {
 
 void on_file_chosen(GtkFileChooser* chooser, int response, void*) {
   Event::Choice choice;
-  GSList* names = response == GTK_RESPONSE_ACCEPT ? gtk_file_chooser_get_filenames(chooser) : nullptr;
+  GSList* names = nullptr;
+  if (response == GTK_RESPONSE_ACCEPT) names = gtk_file_chooser_get_filenames(chooser);
   for (GSList* name = names; name; name = name->next) choice.paths.push_back(static_cast<const char*>(name->data));
   g_slist_free_full(names, g_free);
   choice.accepted = !choice.paths.empty();
@@ -57,10 +59,11 @@ void on_file_chosen(GtkFileChooser* chooser, int response, void*) {
   finish(chooser, std::move(choice));
 }
 
-// The name may be a folder, a file that is there, or one that is to be made.
+// Shows the folder where the person is to begin, and the name. That may be a folder, a file that is there, or one that
+// is to be made.
 void choose_start(GtkFileChooser* chooser, const FileRequest& what) {
-  g_autofree char* folder =
-      g_canonicalize_filename(what.start_folder.empty() ? "." : what.start_folder.c_str(), nullptr);
+  const std::string start = what.start_folder.empty() ? "." : what.start_folder;
+  g_autofree char* folder = g_canonicalize_filename(start.c_str(), nullptr);
   g_autofree char* path = g_canonicalize_filename(what.name.c_str(), folder);
   g_autofree char* around = g_path_get_dirname(path);
   g_autofree char* name = g_path_get_basename(path);

@@ -16,8 +16,8 @@ namespace kx::display {
 using draw::Color, draw::Point, draw::Rect, draw::Size;
 using WindowId = uint32_t;  // the caller's, not 0, and unique in the process
 
-// Premultiplied ARGB. Width and height count device pixels, `scale` of them to a pixel, perhaps 1.25. Read during the
-// call only.
+// A picture in premultiplied ARGB, which is read during the call only. Width and height count device pixels, `scale` of
+// them to a pixel, perhaps 1.25.
 struct Pixels {
   const uint8_t* data = nullptr;
   int32_t width = 0;
@@ -30,6 +30,7 @@ enum class Role : uint8_t { window, dialog, tool, menu, tip };  // menu: also dr
 enum class State : uint8_t { normal, minimized, maximized };
 enum class Edge : uint8_t { none, left, right, top, top_left, top_right, bottom, bottom_left, bottom_right };
 
+// All that the desktop needs to know of a window.
 struct WindowSpec {
   Role role = Role::window;
   WindowId owner = 0;
@@ -48,7 +49,8 @@ struct WindowSpec {
   bool operator==(const WindowSpec&) const = default;
 };
 
-// One window's accessible objects: itself, whose parent is -1, then all within it, each behind its parent.
+// An accessible object, as a screen reader finds it. A window is described by a list of these: first the window itself,
+// whose parent is -1, then all within it, each behind its parent.
 struct AccessNode {
   enum Flag : uint32_t {
     disabled = 1,
@@ -65,8 +67,10 @@ struct AccessNode {
   };
   uint32_t id = 0;  // stays the same from one description to the next
   int32_t parent = -1;
-  std::string role, name, description;  // role: as the desktop calls it, such as "push button"
-  Rect bounds;                          // in the window's content
+  std::string role;  // as the desktop calls it, such as "push button"
+  std::string name;
+  std::string description;
+  Rect bounds;  // in the window's content
   bool focused = false;
   uint32_t flags = 0;
   std::optional<std::string> text;  // what an edit holds
@@ -81,7 +85,8 @@ struct AccessNode {
     bool operator==(const Value&) const = default;
   };
   std::optional<Value> value;     // of a bar, and of a field with arrows
-  int32_t place = 0, level = 0;   // of a list's item, from 1: its number, and how deep it lies in a tree
+  int32_t place = 0;              // the number of a list's item, from 1
+  int32_t level = 0;              // how deep a tree's item lies, from 1
   int32_t count = 0;              // of a list: all its items, of which perhaps only some are described
   std::optional<uint32_t> group;  // of a radio button: the node that its group is named after
   bool operator==(const AccessNode&) const = default;
@@ -97,6 +102,7 @@ enum Modifier : uint32_t {
   right_button = 1024
 };
 
+// What the desktop tells. Each kind says which of the further members it uses.
 struct Event {
   enum Kind : uint8_t {
     pointer_move,  // at: in the window
@@ -155,8 +161,9 @@ struct Monitor {
 
 // The colours of the desktop's theme.
 struct Theme {
-  Color window = Color::hex(0xFFFFFF), ink = Color::hex(0);  // of fields and lists, and their text
-  Color face = Color::hex(0xF3F4F6);                         // of windows
+  Color window = Color::hex(0xFFFFFF);  // of fields and lists
+  Color ink = Color::hex(0);            // of their text
+  Color face = Color::hex(0xF3F4F6);    // of windows
   Color accent = Color::hex(0x2A6BD4);
   Color selected_text = Color::hex(0xFFFFFF);
   bool high_contrast = false;
@@ -171,6 +178,7 @@ struct Screen {
   bool operator==(const Screen&) const = default;
 };
 
+// What a dialog for files or folders is to ask.
 struct FileRequest {
   enum Kind : uint8_t { open, open_several, save, folder } kind = open;
   std::string title;

@@ -26,6 +26,7 @@ gboolean on_failed(GtkWidget*, GdkDragContext*, GtkDragResult why, Window*) {
   return true;  // without letting the picture fly back
 }
 
+// The drag has ended. Only a receipt tells that what was dragged has been moved.
 void on_end(GtkWidget*, GdkDragContext*, Window* w) {
   if (!ours.context) return;  // it was given up
   ours.context = nullptr;
@@ -50,6 +51,7 @@ void give_up_drag() {
   if (context) gtk_drag_cancel(context);
 }
 
+// Hands the press that is held on to the desktop.
 bool begin_drag(Window& w, const std::vector<Clip>& forms, const Image& picture, Point hot_spot) {
   GdkEvent* const press = held_press();
   if (!press || ours.context) return false;

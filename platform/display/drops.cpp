@@ -17,7 +17,8 @@ uint64_t steps = 0;
 bool dropped = false;  // and the session reads it
 BytesReceiver reader;
 
-// Wayland tells nobody the keys meanwhile. It makes the choice itself that they ask for.
+// The keys that choose what becomes of the drag. Wayland tells nobody the keys meanwhile, but makes the choice that
+// they ask for, so that is turned back into keys.
 uint32_t keys_held() {
   if (gdk_drag_context_get_suggested_action(current) == GDK_ACTION_LINK) return shift | control;
   if (!seat()) return 0;
@@ -32,6 +33,7 @@ GdkDragAction action_of(Drop how) {
   return GdkDragAction(actions[size_t(how)]);
 }
 
+// One a line.
 std::string types_of(GdkDragContext* context) {
   std::string types;
   for (GList* entry = gdk_drag_context_list_targets(context); entry; entry = entry->next) {

@@ -15,8 +15,9 @@ namespace {
 
 constexpr gint64 patience = 5'000'000;  // microseconds
 
+// The question whether the session may end, while it is being asked.
 struct Question {
-  std::vector<ClientRef> silent;
+  std::vector<ClientRef> silent;  // those who haven't answered yet
   std::vector<std::function<void(bool agreed)>> then;
   gint64 asked = 0;
   bool heard = false;
@@ -29,7 +30,7 @@ auto& question = *new std::optional<Question>;
 std::atomic<bool> hears_signals = false;
 struct sigaction usual_end {};  // what SIGTERM did before
 
-// When all have agreed, or one has refused.
+// Tells whoever has asked, once all have agreed or one has refused.
 void settle_question() {
   if (!question) return;
   const bool is_settled = question->silent.empty() || question->refused;
@@ -62,7 +63,8 @@ gboolean on_sigterm(void*) {
   return G_SOURCE_CONTINUE;
 }
 
-// A server's or a host's own way to end stays. One that is there for a single time only cleans up before the usual end.
+// Takes over SIGTERM, unless a server or a host has its own way to end. A handler that is there for a single time only
+// cleans up before the usual end, so it can wait until we end.
 void hear_sigterm() {
   struct sigaction now {};
   if (::sigaction(SIGTERM, nullptr, &now) != 0 || now.sa_flags & SA_SIGINFO) return;

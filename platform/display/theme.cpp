@@ -21,6 +21,7 @@ GSettings* desktop_interface() {
   return settings;
 }
 
+// Lets GTK be dark when GNOME is.
 void follow_color_scheme() {
   GSettings* const interface = desktop_interface();
   if (!interface) return;
@@ -31,6 +32,7 @@ void follow_color_scheme() {
 
 }  // namespace
 
+// Asks GTK's theme for the colours that a window would have.
 Theme read_theme() {
   g_autofree char* name = g_strdup(g_getenv("GTK_THEME"));  // goes before the settings
   if (!name) g_object_get(gtk_settings_get_default(), "gtk-theme-name", &name, nullptr);

@@ -18,6 +18,7 @@ extern "C" void XUnlockDisplay(void*);
 namespace kx::display {
 namespace {
 
+// What other threads ask for.
 struct Shared {
   std::mutex lock;
   std::vector<std::weak_ptr<Client>> clients;
@@ -106,6 +107,7 @@ void on_monitors_changed() {
   if (read_screen()) report_places();
 }
 
+// GTK tells of many settings, of which only a few matter to applications.
 void on_settings() {
   const Screen before = current_screen();
   if (!read_screen() || current_screen() == before) return;
@@ -208,7 +210,7 @@ Monitor read_monitor(GdkMonitor* monitor, Point corner, double text_size) {
   return {ours(all), ours(work), gdk_monitor_get_scale_factor(monitor) * text_size};
 }
 
-// Not g_main_context_invoke: that may run the work on the caller's thread.
+// Has the work done by the display's thread. g_main_context_invoke wouldn't do, as that may run it on the caller's.
 void post(std::function<void()> work) {
   using Work = std::function<void()>;
   if (is_lost()) return;

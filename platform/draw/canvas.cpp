@@ -10,6 +10,7 @@ namespace {
 // Cairo's coordinates wrap at 2^23 device pixels.
 constexpr int32_t reach = 1 << 20;
 
+// The part of a rectangle that Cairo can draw.
 Rect tamed(Rect r) {
   const auto edge = [](int64_t at) { return int32_t(std::clamp<int64_t>(at, -reach, reach)); };
   const int32_t x = edge(r.x);
@@ -60,6 +61,7 @@ void trace(cairo_t* cr, Rect r, double inset = 0, double across = 0, double down
 
 bool draws(const Pen& pen) { return pen.width > 0 && pen.color.alpha; }
 
+// Dashes are as long as the pen is wide, times the numbers of their pattern.
 void stroke(cairo_t* cr, const Pen& pen, double dash_offset = 0) {
   const double width = Grid(cr).width(pen.width);
   static const std::vector<double> patterns[] = {{}, {6, 3}, {1, 2}, {6, 2, 1, 2}, {6, 2, 1, 2, 1, 2}};
@@ -104,6 +106,7 @@ void hatch(cairo_t* cr, Hatch kind, Color color) {
   cairo_restore(cr);
 }
 
+// The path is used up.
 void fill_path(cairo_t* cr, const Fill& fill) {
   if (fill.color.alpha) {
     use_color(cr, fill.color);

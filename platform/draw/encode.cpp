@@ -10,6 +10,7 @@ namespace {
 
 using Buffer = std::vector<uint8_t>;
 
+// Three bytes for each pixel, row by row.
 Buffer rgb_on_white(const Image& image) {
   Surface surface(image.size());
   const Rect all{0, 0, image.size().width, image.size().height};
@@ -28,6 +29,7 @@ Buffer rgb_on_white(const Image& image) {
   return rgb;
 }
 
+// Empty when gdk-pixbuf has no writer for the type.
 Buffer by_pixbuf(const Buffer& rgb, Size size, const char* type) {
   GdkPixbuf* pixbuf = gdk_pixbuf_new_from_data(rgb.data(), GDK_COLORSPACE_RGB, false, 8, size.width, size.height,
                                                size.width * 3, nullptr, nullptr);
@@ -96,7 +98,8 @@ Buffer lzw(const Buffer& indexes) {
     put(run);
     run = indexes[at];
     if (next < most_codes) {
-      codes[longer] = next++;
+      codes[longer] = next;
+      ++next;
     } else {
       put(clear);
       codes.clear();

@@ -70,6 +70,7 @@ std::string family_for(const Font& font) {
 // ---- Fonts of many threads
 // Cairo shares them between all threads, and not safely. Nothing made here ever ends.
 
+// The face in a size of its own, which no text uses.
 cairo_scaled_font_t* scale(cairo_font_face_t* face) {
   cairo_matrix_t same;
   cairo_matrix_init_identity(&same);
@@ -111,6 +112,7 @@ PangoFcDecoder* keep_face(FcPattern* pattern, void*) {
   return nullptr;  // Pango reads the font as usual
 }
 
+// This thread's. Each font that it reads goes through keep_face first.
 PangoFontMap* font_map() {
   thread_local PangoFontMap* const map = [] {
     PangoFontMap* const own = pango_cairo_font_map_get_default();
@@ -136,6 +138,7 @@ Owned<PangoContext> make_context(bool for_paper, bool right_to_left) {
 
 }  // namespace
 
+// Sizes and weights that no font has are brought into their range.
 Description describe(const Font& font) {
   Description description(pango_font_description_new());
   pango_font_description_set_family(description.get(), family_for(font).c_str());

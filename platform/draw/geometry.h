@@ -20,6 +20,7 @@ struct Size {
   bool operator==(const Size&) const = default;
 };
 
+// Its right and bottom edges are the first pixels outside.
 struct Rect {
   int32_t x = 0;
   int32_t y = 0;
@@ -31,7 +32,10 @@ struct Rect {
   constexpr Point origin() const { return {x, y}; }
   constexpr Size size() const { return {width, height}; }
   constexpr bool empty() const { return width <= 0 || height <= 0; }
-  constexpr bool contains(Point p) const { return p.x >= x && p.y >= y && p.x - x < width && p.y - y < height; }
+  constexpr bool contains(Point p) const {
+    if (p.x < x || p.y < y) return false;
+    return p.x - x < width && p.y - y < height;
+  }
   constexpr bool intersects(Rect r) const { return !intersection(r).empty(); }
   bool operator==(const Rect&) const = default;
 
@@ -49,14 +53,16 @@ struct Rect {
     return {left, top, std::max(0, std::min(right(), r.right()) - left),
             std::max(0, std::min(bottom(), r.bottom()) - top)};
   }
+  // The smallest rectangle that has both; an empty one adds nothing.
   constexpr Rect united(Rect r) const {
-    if (empty() || r.empty()) return empty() ? r : *this;
+    if (empty()) return r;
+    if (r.empty()) return *this;
     int32_t left = std::min(x, r.x);
     int32_t top = std::min(y, r.y);
     return {left, top, std::max(right(), r.right()) - left, std::max(bottom(), r.bottom()) - top};
   }
 
-  // These take a strip off this rectangle, no more than there is, and give the strip.
+  // Each takes a strip off this rectangle, no more than there is, and gives the strip.
   constexpr Rect cut_left(int32_t n) {
     n = std::min(n, width);
     x += n;

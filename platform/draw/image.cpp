@@ -158,6 +158,7 @@ static uint32_t without(uint32_t ground, const Bitmap& image, int32_t x, int32_t
   return premultiplied(edge);
 }
 
+// A picture that is drawn afresh has no ground to be cut from.
 ImageRef Image::cut_out(Color ground) const {
   if (pixels_->render || ground.alpha < 255) return masked(ground);
   std::unique_ptr<Pixels> copy(new Pixels{size(), pixels_->frames, plays(), hot_spot()});

@@ -8,6 +8,7 @@
 namespace kx::draw {
 namespace {
 
+// All that decides how a label is laid out.
 struct Key {
   std::u16string text;
   Font font;
@@ -47,6 +48,7 @@ const TextLayout& layout_of(std::u16string_view text, const Font& font, const La
           how.for_paper};
   const auto found = young.find(key);
   if (found != young.end()) return found->second;
+  // The older half goes when the younger one is full; what is still used moves over before.
   auto kept = old.extract(key);
   if (young.size() >= most_layouts || units >= most_units) {
     old = std::exchange(young, {});
@@ -88,7 +90,8 @@ Rect Canvas::label(std::u16string_view words, Rect area, const Font& font, Color
   const int32_t width = layout->size().width;
   const int32_t height = how.wrap ? layout->size().height : own.height;
   Rect place{area.x, area.y, width, height};
-  if (how.align != Align::left) place.x += (area.width - width) >> (how.align == Align::center);
+  if (how.align == Align::center) place.x += (area.width - width) >> 1;
+  if (how.align == Align::right) place.x += area.width - width;
   if (how.vertical == VerticalAlign::middle) place.y += (area.height - height + 1) >> 1;
   if (how.vertical == VerticalAlign::bottom) place.y += area.height - height;
 

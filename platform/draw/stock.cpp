@@ -122,6 +122,7 @@ void paint_application(Canvas& canvas) {
   for (const Rect line : {Rect{8, 15, 16, 2}, Rect{8, 20, 10, 2}}) canvas.fill(line, grey);
 }
 
+// The icons that each application shows are painted here, so that they need no theme.
 ImageRef make_icon(std::string_view icon, int32_t side) {
   constexpr std::string_view signs[] = {"information", "question", "warning", "error"};
   const auto sign = std::ranges::find(signs, icon);
@@ -171,6 +172,7 @@ static thread_local bool dark_ground = false;
 void use_dark_ground(bool on) { dark_ground = on; }
 bool on_dark_ground() { return dark_ground; }
 
+// On a dark ground the theme's other drawing is used, if it has one.
 ImageRef Image::themed(std::string_view icon, int32_t side) {
   std::string path = theme_file(icon, side);
   if (path.empty() || side < 1) return nullptr;

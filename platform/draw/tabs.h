@@ -8,7 +8,9 @@ enum class TabAlign : uint8_t { left, center, right, decimal };  // the last: it
 
 constexpr int32_t place_bits = 28;
 constexpr int32_t tab_stop(int32_t place, TabAlign align) {
-  return place > 0 && place < 1 << place_bits ? place | int32_t(align) << place_bits : place;
+  const bool has_room = place > 0 && place < 1 << place_bits;
+  if (!has_room) return place;
+  return place | int32_t(align) << place_bits;
 }
 constexpr int32_t place_of_tab(int32_t stop) { return stop > 0 ? stop & ((1 << place_bits) - 1) : stop; }
 constexpr TabAlign align_of_tab(int32_t stop) { return stop > 0 ? TabAlign(stop >> place_bits & 3) : TabAlign::left; }

@@ -59,6 +59,7 @@ struct Encoded {
 
   static bool ends_line(char32_t c) { return c == u'\r' || c == u'\n' || c == 0x2028 || c == 0x2029; }
 
+  // As long as all is ASCII, positions and bytes are the same numbers, and no list of them is needed.
   void append(char32_t c) {
     if (c < 0x80 && offsets.empty()) {
       bytes += char(c);
@@ -108,6 +109,7 @@ class Attributes {
       add(pango_attr_underline_new(font.underline ? PANGO_UNDERLINE_SINGLE : PANGO_UNDERLINE_NONE));
     if (font.strikeout != instead_of.strikeout) add(pango_attr_strikethrough_new(font.strikeout));
   }
+  // The run's font and colours, for the range that `over` has named.
   void add_run(const TextRun& run, const Font& base) {
     add(pango_attr_font_desc_new(describe(run.font).get()));
     add_lines(run.font, base);
@@ -152,6 +154,7 @@ void set_tabs(PangoLayout* layout, std::span<const int32_t> stops, const Font& f
 
 }  // namespace
 
+// What is known of a text once Pango has shaped it.
 struct TextLayout::Shaped {
   struct Placed {
     PangoLayoutLine* line;
@@ -180,7 +183,7 @@ void TextLayout::Shaped::stack_lines(const TextStyle& style) {
     PangoRectangle box;
     pango_layout_iter_get_line_extents(at, nullptr, &box);
     const int x = style.for_paper ? box.x : PANGO_PIXELS_FLOOR(box.x) * PANGO_SCALE;
-    const int32_t width = std::max(0, int32_t((int64_t(box.width) + 1023) >> 10));
+    const int32_t width = std::max(0, int32_t((int64_t(box.width) + 1023) >> 10));  // whole pixels, rounded up
     const float spacing = std::clamp(style.line_spacing, .1f, 100.f);
     const int32_t height = int32_t(std::lround(PANGO_PIXELS_CEIL(box.height) * spacing));
     const int32_t baseline = size.height + PANGO_PIXELS(pango_layout_iter_get_baseline(at) - box.y);
@@ -271,6 +274,7 @@ size_t TextLayout::line_of(size_t position) const {
   return size_t(std::ranges::upper_bound(shaped_->starts, position) - shaped_->starts.begin()) - 1;
 }
 
+// A point above or below the text counts as one in the nearest line.
 size_t TextLayout::position_at(Point at) const {
   const auto is_above = [&](const TextLine& line) { return line.bounds.bottom() <= at.y; };
   const size_t line = size_t(std::ranges::partition_point(lines(), is_above) - lines().begin());
@@ -309,6 +313,7 @@ size_t TextLayout::next_character(size_t position, int direction) const {
   return position;
 }
 
+// Where directions mix, the next character on the screen may be far away in the text.
 size_t TextLayout::step(size_t position, int direction) const {
   if (!shaped_->bidirectional) return next_character(position, direction);
   int byte = 0;
@@ -369,6 +374,7 @@ static thread_local const TextWitness* witness = nullptr;
 TextWitness::TextWitness(std::function<void(std::string_view, Rect)> hear) : hear(std::move(hear)) { witness = this; }
 TextWitness::~TextWitness() { witness = nullptr; }
 
+// A test that listens hears what is drawn.
 void Canvas::text_line(const TextLayout& layout, size_t line, Point at, Color color) {
   if (line >= layout.lines().size()) return;
   const TextLayout::Shaped::Placed& placed = layout.shaped_->placed[line];

@@ -14,6 +14,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
+// All names in a folder; nothing when it can't be read.
 std::optional<std::vector<fs::path>> names_in(const fs::path& folder) {
   std::error_code error;
   std::vector<fs::path> names;
@@ -43,8 +44,10 @@ fs::path existing_name(const fs::path& folder, const fs::path& name) {
 
 // Folders are only searched for a name that isn't there as it is written.
 std::string native_path(std::u16string_view path) {
-  const bool has_drive = path.size() > 1 && path[1] == u':' && to_lower(path[0]) >= u'a' && to_lower(path[0]) <= u'z';
-  if (has_drive) path.remove_prefix(2);
+  if (path.size() > 1 && path[1] == u':') {
+    const char16_t drive = to_lower(path[0]);
+    if (drive >= u'a' && drive <= u'z') path.remove_prefix(2);
+  }
   std::string text = to_utf8(path);
   std::ranges::replace(text, '\\', '/');
   std::error_code error;
@@ -72,10 +75,10 @@ std::string file_uri(std::string_view path) {
   return uri;
 }
 
-// Behind the scheme, a host may stand in front of the path.
 std::optional<std::string> path_of_uri(std::string_view uri) {
   constexpr std::string_view scheme = "file://";
-  const size_t start = uri.starts_with(scheme) ? uri.find('/', scheme.size()) : uri.npos;
+  if (!uri.starts_with(scheme)) return {};
+  const size_t start = uri.find('/', scheme.size());  // a host may stand in front of the path
   if (start == uri.npos) return {};
   const auto digit = [](char c) {  // 16: it is none
     if (is_digit(c)) return c - '0';

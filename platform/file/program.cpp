@@ -9,9 +9,9 @@ namespace fs = std::filesystem;
 
 static constexpr const char* own_file = "/proc/self/exe";
 
-// The system marks the name of a file that is gone, or has been replaced.
 const std::string& program_path() {
   static const std::string path = [] {
+    // The system puts this behind the name of a file that is gone, or has been replaced.
     constexpr std::string_view mark = " (deleted)";
     std::error_code error;
     std::string name = fs::read_symlink(own_file, error).native();

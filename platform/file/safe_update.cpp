@@ -24,7 +24,7 @@ namespace {
   throw std::system_error(error, std::generic_category(), what);
 }
 
-// The file itself, not a link to it: a rename must not replace the link.
+// The path of the file itself, not of a link to it: a rename must not replace the link.
 std::string real_path(const std::string& path) {
   const std::unique_ptr<char, void (*)(void*)> real(::realpath(path.c_str(), nullptr), std::free);
   if (!real) return path;
@@ -64,10 +64,12 @@ FileDescriptor open_file(const std::string& path, int flags) {
   return file;
 }
 
+// Whoever had the lock before us may have replaced the file. Then ours is the old version, and the new one is opened.
 FileDescriptor open_locked(const std::string& path, int flags) {
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
   while (true) {
     FileDescriptor file(::open(path.c_str(), flags | O_CLOEXEC, 0666));
+    // A program that is running can't be written to, but locked all the same.
     if (!file && errno == ETXTBSY) file = FileDescriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     if (!file) fail(errno, path);
     while (::flock(file.get(), LOCK_EX | LOCK_NB) != 0) {
@@ -75,7 +77,7 @@ FileDescriptor open_locked(const std::string& path, int flags) {
       if (std::chrono::steady_clock::now() >= deadline) fail(ETIMEDOUT, path);
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
-    if (is_file_at(file.get(), path)) return file;  // else the one before us has replaced it
+    if (is_file_at(file.get(), path)) return file;
   }
 }
 
@@ -111,7 +113,7 @@ void sync_file(int fd) {
   if (::fdatasync(fd) != 0) fail(errno, "sync");
 }
 
-// In pieces of a megabyte, however long the file is.
+// Copies in pieces of a megabyte, however long the file is.
 void copy_start(int from, int to, uint64_t length) {
   std::vector<std::byte> buffer(size_t(std::min<uint64_t>(length, 1 << 20)));
   uint64_t at = 0;
@@ -132,8 +134,7 @@ void make_runnable_like(int from, int to) {
   if (::fchmod(to, file.st_mode | runners) != 0) fail(errno, "chmod");
 }
 
-// ---- New versions
-// Their folders are numbered: whoever holds the lock on one is alive and owns it.
+// ---- New versions. Each is written in a folder with a number; whoever holds the lock on that is alive and owns it.
 
 namespace {
 
@@ -154,7 +155,7 @@ bool remove_left(const std::string& path) {
   return !error;
 }
 
-// False while somebody has one of that name.
+// Makes a folder for a new version. False while somebody has one of that name.
 bool make_draft(const std::string& path, const std::string& target) {
   while (::mkdir(path.c_str(), 0700) != 0) {
     if (errno != EEXIST) fail(errno, target);  // whoever asked knows nothing of the draft
@@ -206,8 +207,9 @@ bool is_replaceable(const std::string& path) {
 
 namespace {
 
-// Whatever can fail for want of room does so before the first byte changes; after another failure the old content comes
-// back. Only a crash in this moment can leave half of it. `path` is a name for a copy.
+// Copies the new version into the old file. Whatever can fail for want of room does so before the first byte changes;
+// after another failure the old content comes back. Only a crash in this moment can leave half of it. `path` is a name
+// for a copy.
 void overwrite(const std::string& target, int draft, const std::string& path) {
   const FileDescriptor file = open_file(target, O_RDWR);
   const FileDescriptor before = open_file(path, O_RDWR | O_CREAT | O_EXCL);
@@ -231,7 +233,7 @@ void overwrite(const std::string& target, int draft, const std::string& path) {
   }
 }
 
-// For a version that is going to be copied into the old one.
+// A folder for a version that is going to be copied into the old one.
 std::string folder_elsewhere(const std::string& target) {
   std::string folder = std::filesystem::temp_directory_path() / "kx-XXXXXX";
   if (!::mkdtemp(folder.data())) fail(errno, target);
@@ -267,8 +269,8 @@ FileReplacement::FileReplacement(const std::string& path, int old, unsigned perm
   if (::fchmod(file_.get(), status.st_mode & kept) != 0) fail(errno, target_);
 }
 
-// Mostly without opening the folder: there may be no descriptor left.
 FileReplacement::~FileReplacement() {
+  // There may be no descriptor left, so the folder is opened only if something else is in it.
   ::unlink(path_.c_str());
   std::error_code ignored;
   if (::rmdir(folder_.c_str()) != 0) std::filesystem::remove_all(folder_, ignored);
@@ -296,7 +298,7 @@ void FileReplacement::commit(std::string_view bytes) {
   commit();
 }
 
-// The name mustn't replace a file that has come meanwhile.
+// Gives the new file its name, unless another file has come there meanwhile.
 void FileReplacement::take_new_name() {
   if (::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target_.c_str(), RENAME_NOREPLACE) == 0) return;
   if (errno != EINVAL && errno != ENOSYS) fail(errno, target_);
@@ -304,7 +306,8 @@ void FileReplacement::take_new_name() {
 }
 
 bool replace_file(const std::string& path, std::string_view bytes) try {
-  const FileDescriptor old = std::filesystem::exists(path) ? open_locked(path, O_RDWR) : FileDescriptor();
+  FileDescriptor old;
+  if (std::filesystem::exists(path)) old = open_locked(path, O_RDWR);
   FileReplacement file(path, old.get());
   file.commit(bytes);
   return true;

@@ -43,7 +43,8 @@ bool claimed_by_others(int fd, Claim claim) {
   return ::fcntl(fd, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
-// Says first, then looks: of two that come at the same time both may be refused, but never both let in.
+// Whether this use and those of others go together. It is announced first, and then the others are looked at: of two
+// that come at the same time both may be refused, but never both let in.
 bool agree(int fd, const FileUse& use) {
   const std::pair<bool, std::pair<Claim, Claim>> rules[] = {
       {use.read, {Claim::reads, Claim::keeps_readers_out}},
@@ -59,7 +60,7 @@ bool agree(int fd, const FileUse& use) {
   return true;
 }
 
-// True also when that can't be found out just now.
+// Whether somebody has the file open; true also when that can't be found out just now.
 bool in_use(const std::string& path) {
   const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
   if (!file) return is_shortage(errno);
@@ -107,7 +108,6 @@ std::u16string current_folder() {
   return path;
 }
 
-// A name with a folder is looked for there only.
 std::optional<std::string> find_file(std::u16string_view name) {
   std::error_code error;
   const auto existing = [&](std::u16string_view candidate) -> std::optional<std::string> {
@@ -115,7 +115,8 @@ std::optional<std::string> find_file(std::u16string_view name) {
     if (!path || !fs::exists(*path, error)) return {};
     return path;
   };
-  if (name.find_first_of(u"/\\:") != name.npos) return existing(name);
+  const bool names_folder = name.find_first_of(u"/\\:") != name.npos;
+  if (names_folder) return existing(name);
   const auto in_folder = [&](const fs::path& folder) {
     return existing(to_utf16(folder.native()).append(u"/").append(name));
   };
@@ -134,15 +135,16 @@ std::optional<std::string> find_file(std::u16string_view name) {
 }
 
 FileDescriptor open_shared(const std::string& path, const FileUse& use) {
-  // Locks need a file that can be read; where it can't, it is opened without. Nobody waits for the other end of a pipe,
-  // which has no places to read from or write to.
-  const int flags = O_CLOEXEC | O_NONBLOCK | (use.create ? O_CREAT : 0);
+  int flags = O_CLOEXEC | O_NONBLOCK;  // nobody waits for the other end of a pipe, which is refused below
+  if (use.create) flags |= O_CREAT;
   const int access = use.write ? O_RDWR : O_RDONLY;
   FileDescriptor file(::open(path.c_str(), flags | access, 0666));
+  // Locks need a file that can be read. One that can only be written is opened without them.
   if (!file && use.write && errno == EACCES) file = FileDescriptor(::open(path.c_str(), flags | O_WRONLY, 0666));
   struct stat status;
   if (!file || ::fstat(file.get(), &status) != 0) return FileDescriptor();
-  if (S_ISDIR(status.st_mode) || S_ISFIFO(status.st_mode)) return FileDescriptor();
+  const bool has_places = !S_ISDIR(status.st_mode) && !S_ISFIFO(status.st_mode);  // to read from and write to
+  if (!has_places) return FileDescriptor();
   if (S_ISREG(status.st_mode)) {
     if (!agree(file.get(), use)) return FileDescriptor();
     return file;

@@ -16,6 +16,7 @@ std::u16string current_folder();  // empty when it is gone, or too long
 // An existing file. A bare name is looked for in the program's folder, the current one, and those of the PATH.
 std::optional<std::string> find_file(std::u16string_view name);
 
+// What somebody does with a file, and what he lets others do meanwhile.
 struct FileUse {
   bool read = true;
   bool write = false;
@@ -23,8 +24,8 @@ struct FileUse {
   bool others_read = true;  // as long as it is open
   bool others_write = true;
 };
-// An empty descriptor when there is no such file, it is a folder, or its other users and this one exclude each other:
-// in this program or another one.
+// Gives an empty descriptor when there is no such file, it is a folder, or its other users and this one exclude each
+// other: in this program or another one.
 FileDescriptor open_shared(const std::string& path, const FileUse& use);
 
 bool delete_file(const std::string& path);

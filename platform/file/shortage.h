@@ -24,7 +24,8 @@ void with_own_descriptors(Work work) {
   if (::pthread_create(&thread, nullptr, body, &work) == 0) ::pthread_join(thread, nullptr);
 }
 
-// What `attempt` answers, which is false after a failure. One for want of a descriptor is followed by a second attempt.
+// Answers what `attempt` does, which is false after a failure. If that was for want of a descriptor, there is a second
+// attempt.
 template <class Attempt>
 auto despite_shortage(Attempt attempt) {
   auto result = attempt();

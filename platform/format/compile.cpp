@@ -45,9 +45,12 @@ class Compiler {
         picture_.sections.emplace_back();
         ++at;
       } else {
-        const size_t used = sign(format.substr(at));
-        if (used == 0) text(format.substr(at, 1));
-        at += used == 0 ? 1 : used;
+        size_t used = sign(format.substr(at));
+        if (used == 0) {  // a character without a meaning
+          text(format.substr(at, 1));
+          used = 1;
+        }
+        at += used;
       }
     }
     return true;
@@ -139,7 +142,8 @@ class Compiler {
 
   static bool is_digit(const Picture::Item& item) { return item.is == Is::digit || item.is == Is::zero; }
   static bool stands_for_digit(std::u16string_view text, size_t at) {
-    return at < text.size() && (text[at] == u'0' || text[at] == u'#');
+    if (at >= text.size()) return false;
+    return text[at] == u'0' || text[at] == u'#';
   }
 
   size_t number(std::u16string_view rest) {
@@ -251,6 +255,7 @@ struct Remembered {
   DisplayFormat format;
 };
 
+// Gives a format that the thread has compiled lately, or compiles it.
 std::optional<DisplayFormat> compile(std::u16string_view text, FormatKind kind) {
   if (text.empty()) text = u"[GENERAL]";
   const bool is_general = text[0] == u'[' && same_name(text, u"[general]");

@@ -76,7 +76,9 @@ std::u16string date_part(char16_t letter, size_t count) {
     case u'L': return std::u16string(std::min<size_t>(count, 4), u'm');
     case u'd': return std::u16string(std::min<size_t>(count, 2), u'd');
     case u'E':
-    case u'c': return count > 3 ? u"dddd" : u"ddd";
+    case u'c':
+      if (count > 3) return u"dddd";
+      return u"ddd";
     default: return {};
   }
 }
@@ -118,7 +120,8 @@ std::u16string short_format(std::u16string_view pattern) {
     if (c == u'/' || c == u'-' || c == u'.') sign = c;
   };
   each_item(pattern, add_part, find_sign);
-  std::ranges::replace(format, between, sign ? sign : u'/');
+  if (!sign) sign = u'/';
+  std::ranges::replace(format, between, sign);
   return format;
 }
 
@@ -145,6 +148,7 @@ std::u16string long_format(std::u16string_view pattern) {
   return format;
 }
 
+// The formats of dates, and all names of months and days.
 void read_dates(DisplaySettings& settings, const std::string& locale) {
   const Dates in_short(locale, UDAT_SHORT);
   const Dates in_full(locale, UDAT_FULL);

@@ -187,7 +187,8 @@ class NumberWriter {
       return;
     }
     // The first place takes all digits that are more than there are places.
-    const int from = left_ == section_.whole ? digits_ : std::min(digits_, left_);
+    const bool is_first = left_ == section_.whole;
+    const int from = is_first ? digits_ : std::min(digits_, left_);
     --left_;
     whole(from, left_, settings);
   }
@@ -333,9 +334,10 @@ void write_part(std::u16string& text, const Picture::Item& item, const DateTime&
       return append_number(text, fraction, item.count);
     }
     case Is::half: {
-      const std::u16string& half = value.hour < 12 ? settings.am : settings.pm;
-      const std::u16string shown = item.small ? to_lower(half) : half;
-      text += item.option ? shown.substr(0, 1) : shown;
+      std::u16string half = value.hour < 12 ? settings.am : settings.pm;
+      if (item.small) half = to_lower(half);
+      if (item.option) half = half.substr(0, 1);
+      text += half;
       break;
     }
     default: text += item.text;
@@ -344,15 +346,18 @@ void write_part(std::u16string& text, const Picture::Item& item, const DateTime&
 
 }  // namespace
 
+// Whole numbers take the quicker way of integers.
 void format_double(std::u16string& text, const DisplayFormat& format, double value, bool null) {
   if (!std::isfinite(value) && !null) {
     if (std::isnan(value)) text += u"NaN";
-    else text += value < 0 ? u"-Infinity" : u"Infinity";
+    else if (value < 0) text += u"-Infinity";
+    else text += u"Infinity";
     return;
   }
   const bool is_whole = std::abs(value) < 0x1p63 && value == std::trunc(value);
   if (is_whole) return format_int64(text, format, int64_t(value), null);
-  const Number number = null ? Number() : number_of(value);
+  Number number;
+  if (!null) number = number_of(value);
   format_number(text, format, number, null, [&] { append_general(text, number); });
 }
 
@@ -379,7 +384,8 @@ static bool format_digits(std::u16string& text, const Picture& picture, int64_t 
 
 void format_int64(std::u16string& text, const DisplayFormat& format, int64_t value, bool null) {
   if (format.picture && !null && format_digits(text, *format.picture, value)) return;
-  const Number number = null || !format.picture ? Number() : number_of(value);
+  Number number;
+  if (format.picture && !null) number = number_of(value);
   format_number(text, format, number, null, [&] {
     char digits[24];
     append_digits(text, digits, std::to_chars(digits, digits + sizeof digits, value).ptr);
@@ -387,7 +393,8 @@ void format_int64(std::u16string& text, const DisplayFormat& format, int64_t val
 }
 
 void format_decimal(std::u16string& text, const DisplayFormat& format, const Decimal& value, bool null) {
-  const Number number = null || !format.picture ? Number() : number_of(value);
+  Number number;
+  if (format.picture && !null) number = number_of(value);
   format_number(text, format, number, null, [&] { text += dec_to_string(value); });
 }
 
@@ -410,7 +417,8 @@ void format_string(std::u16string& text, const DisplayFormat& format, std::u16st
     }
     if (is_place(item)) --places;
     const bool takes_all = item.is == Is::general || places == 0;
-    const std::u16string_view shown = value.substr(0, takes_all ? value.npos : 1);
+    std::u16string_view shown = value;
+    if (!takes_all) shown = value.substr(0, 1);
     text += shown;
     value.remove_prefix(shown.size());
   }

@@ -43,7 +43,8 @@ class AnyText : public EditMask {
 class CodeTable : public EditMask {
  public:
   struct Entry {
-    std::u16string value, label;
+    std::u16string value;
+    std::u16string label;
   };
   explicit CodeTable(std::vector<Entry> entries) : entries_(std::move(entries)) {}
 
@@ -51,12 +52,14 @@ class CodeTable : public EditMask {
   std::u16string show(View text) const override {
     if (index_of(text) >= 0) return std::u16string(text);
     const auto entry = std::ranges::find(entries_, text, &Entry::value);
-    return std::u16string(entry == entries_.end() ? text : entry->label);
+    if (entry == entries_.end()) return std::u16string(text);
+    return entry->label;
   }
 
   std::optional<std::u16string> value(View shown, View) const override {
     const int index = index_of(shown);
-    return std::u16string(index < 0 ? shown : entries_[size_t(index)].value);
+    if (index < 0) return std::u16string(shown);
+    return entries_[size_t(index)].value;
   }
 
   // Typing goes to the next label that begins with these keys.
@@ -85,9 +88,11 @@ class CodeTable : public EditMask {
 
  private:
   int count() const { return int(entries_.size()); }
+  // The number of an entry, or -1.
   int index_of(View label) const {
     const auto entry = std::ranges::find(entries_, label, &Entry::label);
-    return entry == entries_.end() ? -1 : int(entry - entries_.begin());
+    if (entry == entries_.end()) return -1;
+    return int(entry - entries_.begin());
   }
 
   std::vector<Entry> entries_;
@@ -100,7 +105,9 @@ std::shared_ptr<const EditMask> EditMask::compile(MaskType type, View given) {
   std::u16string mask(given);
   std::ranges::replace(mask, vacant, u' ');
   switch (type) {
-    case MaskType::string: return mask.empty() ? std::make_shared<AnyText>() : masks::text_mask(mask);
+    case MaskType::string:
+      if (mask.empty()) return std::make_shared<AnyText>();
+      return masks::text_mask(mask);
     case MaskType::numeric:
     case MaskType::decimal: return masks::number_mask(mask);
     case MaskType::date:
@@ -115,6 +122,7 @@ std::optional<EditMask::Text> EditMask::type_on(const Text& now, char16_t key) c
   return type(now.open->shown, now.open->start, now.open->end, now.open->keys + key);
 }
 
+// Takes the entries apart. Blanks around them don't count, and empty ones are left out.
 std::shared_ptr<const EditMask> EditMask::code_table(View text) {
   std::vector<CodeTable::Entry> entries;
   while (!text.empty()) {

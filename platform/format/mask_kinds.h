@@ -18,7 +18,8 @@ inline View trimmed(View text) {
 // What stands before and behind the first separator.
 inline std::pair<View, View> split(View text, char16_t separator) {
   const size_t at = text.find(separator);
-  return {text.substr(0, at), at == View::npos ? View() : text.substr(at + 1)};
+  if (at == View::npos) return {text, View()};
+  return {text.substr(0, at), text.substr(at + 1)};
 }
 
 // Whether what is selected is all that is shown.

@@ -41,8 +41,9 @@ class NumberMask : public EditMask {
     fixed_ = true;
     grouped_ = first.grouped;
     places_ = size_t(first.fraction);
+    most_whole_ = size_t(first.whole);
     const bool takes_any = grouped_ && first.whole == 4;  // #,##0
-    most_whole_ = takes_any ? most_digits - places_ : size_t(first.whole);
+    if (takes_any) most_whole_ = most_digits - places_;
     fewest_whole_ = size_t(std::max(first.fewest_whole, 1));
     percent_ = first.percents > 0;
     return true;
@@ -50,6 +51,7 @@ class NumberMask : public EditMask {
 
   bool is_number() const override { return true; }
 
+  // A value of a program comes first, then a text that the mask itself has shown, then what people may have written.
   std::u16string show(View text) const override {
     text = trimmed(text);
     Decimal value;
@@ -73,6 +75,7 @@ class NumberMask : public EditMask {
     return dec_to_string(*number);
   }
 
+  // What stands there is read as a number, in which the keys are typed one by one.
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     const bool replaces_all = is_all(shown, start, end);
     if (keys.empty() && replaces_all) return Text{};
@@ -85,15 +88,16 @@ class NumberMask : public EditMask {
     // Several keys are open ones and the next. Only digits and separators leave them open; any other key settles what
     // they have meant, and is typed behind that.
     const std::u16string typed = usual_characters(keys);
-    const bool may_be_open = !typed.empty() && (is_digit(typed.back()) || separates(typed.back()));
-    if (typed.size() > 1 && !may_be_open) {
+    const auto may_be_open = [&](char16_t key) { return is_digit(key) || separates(key); };
+    if (typed.size() > 1 && !may_be_open(typed.back())) {
       const auto before = type(shown, start, end, keys.substr(0, keys.size() - 1));
       if (!before) return std::nullopt;
       return type(before->shown, before->caret, before->caret, keys.substr(keys.size() - 1));
     }
 
     // A minus over a selected number turns its sign. If more keys follow, the minus has begun another number.
-    if (replaces_all && typed == u"-" && !is_zero(parse(shown, 0, 0))) return turned(shown, keys);
+    const bool is_minus_over_all = replaces_all && typed == u"-";
+    if (is_minus_over_all && !is_zero(parse(shown, 0, 0))) return turned(shown, keys);
     if (typed.size() > 1 && typed[0] == u'-') {
       const Text minus = written({.entered = true, .negative = true});
       return type(minus.shown, minus.caret, minus.caret, keys.substr(1));
@@ -243,15 +247,17 @@ class NumberMask : public EditMask {
   // Moves the caret to the other side of the point, which goes if the mask doesn't want it and nothing is behind it.
   void cross_point(Number& number) const {
     if (!fixed_ && number.fraction.empty()) number.point = false;
-    number.in_fraction = !number.in_fraction && number.point;
-    number.at = number.in_fraction ? 0 : number.whole.size();
+    const bool goes_behind = !number.in_fraction && number.point;
+    number.in_fraction = goes_behind;
+    number.at = goes_behind ? 0 : number.whole.size();
   }
 
   static bool is_in(char16_t c, View text) { return text.find(c) != View::npos; }
 
   // Puts the caret behind the point. False when it is there already, or the mask has no places there.
   bool to_fraction(Number& number) const {
-    if (number.in_fraction || (fixed_ && places_ == 0)) return false;
+    const bool has_fraction = !fixed_ || places_ > 0;
+    if (number.in_fraction || !has_fraction) return false;
     number.point = true;
     number.in_fraction = true;
     number.at = 0;
@@ -327,7 +333,8 @@ class NumberMask : public EditMask {
   // What the edit shows after these keys, and whether the last place has been filled.
   Text typed_text(const Number& number, View typed) const {
     Text text = written(number);
-    if (!fixed_ || typed.empty() || !is_digit(typed.back())) return text;
+    const bool ends_with_digit = !typed.empty() && is_digit(typed.back());
+    if (!fixed_ || !ends_with_digit) return text;
     if (places_ > 0) text.full = number.in_fraction && number.at == places_;
     else text.full = number.whole.size() == most_whole_;
     return text;
@@ -395,7 +402,8 @@ class NumberMask : public EditMask {
     if (number.in_fraction) {
       const bool has_room = fixed_ ? number.at < places_ : number.size() < most_digits;
       if (!has_room) return false;
-      number.fraction.replace(number.at, fixed_ ? 1 : 0, 1, c);
+      if (fixed_) number.fraction.replace(number.at, 1, 1, c);
+      else number.fraction.insert(number.at, 1, c);
       ++number.at;
       return true;
     }
@@ -404,7 +412,8 @@ class NumberMask : public EditMask {
     const size_t zeros = number.whole.size() - significant(number.whole).size();
     number.whole.erase(0, zeros);
     number.at -= std::min(number.at, zeros);
-    const bool has_room = number.whole.size() < most_whole_ && (fixed_ || number.size() < most_digits);
+    bool has_room = number.whole.size() < most_whole_;
+    if (!fixed_ && number.size() >= most_digits) has_room = false;
     // A digit too many doesn't go behind the point, where it would make 1250.00 of 12500.
     if (!has_room) return c == u'0' && number.whole.empty();
     number.whole.insert(number.at, 1, c);

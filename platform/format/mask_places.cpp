@@ -32,7 +32,8 @@ class PlacesMask : public EditMask {
   Text erase(View shown, size_t caret, int direction) const override {
     Text text{whole(shown), std::min(caret, empty_.size())};
     const bool forward = direction > 0;
-    const size_t at = forward ? next_place(caret) : View(empty_).substr(0, caret).rfind(vacant);
+    size_t at = next_place(caret);
+    if (!forward) at = View(empty_).substr(0, caret).rfind(vacant);
     if (at >= empty_.size()) return text;  // no place lies on that side
     text.shown[at] = vacant;
     text.caret = forward ? at + 1 : at;
@@ -136,7 +137,8 @@ class TextMask : public PlacesMask {
         if (at == mask.size()) return false;
         empty_ += mask[at];
       } else {
-        empty_ += View(u"#0aAnN@").find(c) == View::npos ? c : vacant;
+        const bool is_kind_of_place = View(u"#0aAnN@").find(c) != View::npos;
+        empty_ += is_kind_of_place ? vacant : c;
       }
       kinds_.resize(empty_.size(), c);
     }
@@ -284,7 +286,8 @@ class DateMask : public PlacesMask {
   Text spin(View shown, size_t caret, int direction, const Spin& spin) const override {
     DateTime value;
     const bool has_value = read(whole(shown), value, spin.before);
-    value = has_value ? moved(value, part_near(caret), int64_t(direction) * spin.increment) : datetime_now();
+    if (has_value) value = moved(value, part_near(caret), int64_t(direction) * spin.increment);
+    else value = datetime_now();
     DateTime limit;
     const auto [least, most] = split(spin.limits, u';');
     if (parse(limit, least) && order(value) < order(limit)) value = limit;
@@ -336,12 +339,15 @@ class DateMask : public PlacesMask {
         part.most = 12;
         break;
       case Is::year:
-        part.size = item.count > 2 ? 4 : 2;
+        if (item.count > 2) part.size = 4;
         part.most = item.count > 2 ? 9999 : 99;
         break;
       case Is::hour:
-        part.least = half_days_ ? 1 : 0;
-        part.most = half_days_ ? 12 : 23;
+        part.most = 23;
+        if (half_days_) {
+          part.least = 1;
+          part.most = 12;
+        }
         break;
       case Is::fraction:
         part.size = item.count;
@@ -361,7 +367,8 @@ class DateMask : public PlacesMask {
       part.size = std::ranges::max(part.names, {}, &std::u16string::size).size();
     } else if (item.is == Is::half) {
       part.names = {settings.am, settings.pm};
-      part.size = item.option ? 1 : std::max({settings.am.size(), settings.pm.size(), size_t(1)});
+      part.size = 1;
+      if (!item.option) part.size = std::max({settings.am.size(), settings.pm.size(), part.size});
     }
     for (std::u16string& name : part.names) {
       name.resize(part.size, u' ');
@@ -374,7 +381,8 @@ class DateMask : public PlacesMask {
   bool is_before_half(const Part& part) const { return &part != &parts_.back() && (&part + 1)->is == Is::half; }
   // Whether a separator that isn't the mask's means more there than the end of the part.
   bool tells_order(const Part& part, char16_t separator) const {
-    return separator != point_key && (is_of_date(part) || is_before_half(part));
+    if (separator == point_key) return false;
+    return is_of_date(part) || is_before_half(part);
   }
   // Whether the digit would have made the part too large: "6" has become the minute 06, and now a 0 comes.
   static bool is_too_large(View shown, const Part& part, char16_t key) {
@@ -388,11 +396,18 @@ class DateMask : public PlacesMask {
   // - So has somebody who types a digit too many at the end, behind a year of two digits, a month or a day.
   bool shows_mistake(const Text& text, const Part& part, char16_t key) const {
     const bool at_end = text.caret == empty_.size();
-    if (!is_digit(usual_digit(key))) return !at_end && separates(key) && tells_order(part, key);
+    if (!is_digit(usual_digit(key))) {
+      if (at_end || !separates(key)) return false;
+      return tells_order(part, key);
+    }
     if (!at_end) return part.names.empty();
     return is_of_date(part) || is_too_large(text.shown, part, key);
   }
-  static int power_of_ten(size_t exponent) { return exponent == 0 ? 1 : 10 * power_of_ten(exponent - 1); }
+  static int power_of_ten(size_t exponent) {
+    int power = 1;
+    for (; exponent > 0; --exponent) power *= 10;
+    return power;
+  }
 
   // The part at a position, or the last one before it.
   const Part& part_near(size_t at) const {
@@ -408,7 +423,10 @@ class DateMask : public PlacesMask {
       shown.replace(part.start, part.size, part.names[size_t(value - part.least)]);
       return;
     }
-    for (size_t i = part.size; i-- > 0; value /= 10) shown[part.start + i] = char16_t(u'0' + value % 10);
+    for (size_t end = part.start + part.size; end > part.start; --end) {
+      shown[end - 1] = char16_t(u'0' + value % 10);
+      value /= 10;
+    }
   }
 
   // The number that stands in a part; -1 when the part is vacant or its name is incomplete.
@@ -438,11 +456,12 @@ class DateMask : public PlacesMask {
     const int number = number_in(shown, part);
     const bool is_first = text.caret == part.start;
     const bool is_complete = shown[part.start + 1] != vacant;
+    const bool is_too_small = is_complete && number < part.least;
     const bool is_alone = is_first && part.size == 2 && digit * 10 > part.most;  // "4" can only mean April
     if (is_alone) {
       write(shown, part, digit);
       ++text.caret;
-    } else if (number > part.most || (number < part.least && is_complete)) {
+    } else if (number > part.most || is_too_small) {
       // A new first digit doesn't go with the old second one, which is to be typed anew.
       if (!is_first) return false;
       shown[part.start + 1] = vacant;
@@ -475,9 +494,10 @@ class DateMask : public PlacesMask {
     // What stands behind the caret doesn't count.
     std::u16string shown = text.shown;
     std::fill(shown.begin() + ptrdiff_t(text.caret), shown.begin() + ptrdiff_t(end), vacant);
-    const int number = number_in(shown, part);
+    int number = number_in(shown, part);
     if (number < part.least) return false;
-    write(text.shown, part, part.is == Is::year ? year_in(shown, part, {}) : number);
+    if (part.is == Is::year) number = year_in(shown, part, {});
+    write(text.shown, part, number);
     return true;
   }
 

@@ -39,8 +39,10 @@ DisplaySettings read_settings() {
   }
 
   // If the file has only one of the two separators, the country's other one may be the same.
-  if (result.group_separator == result.decimal_separator)
-    result.group_separator = result.decimal_separator == u"," ? u"." : u",";
+  if (result.group_separator == result.decimal_separator) {
+    const bool has_comma = result.decimal_separator == u",";
+    result.group_separator = has_comma ? u"." : u",";
+  }
   return result;
 }
 

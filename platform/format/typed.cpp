@@ -45,7 +45,8 @@ struct Separators {
   Separators() {
     const DisplaySettings& settings = display_settings();
     further_group = size_t(settings.further_group());
-    point = settings.decimal_separator.empty() ? u"." : usual_characters(settings.decimal_separator);
+    point = usual_characters(settings.decimal_separator);
+    if (settings.decimal_separator.empty()) point = u".";
     group = usual_characters(settings.group_separator);
     if (group == point) group.clear();
   }
@@ -76,7 +77,8 @@ std::optional<std::u16string> without_groups(View whole, View group, size_t furt
     const View part = whole.substr(0, end);
     const size_t most = is_last ? 3 : further;
     const size_t fewest = digits.empty() ? 1 : most;  // only the first group may be short
-    if (!all_digits(part) || part.size() < fewest || part.size() > most) return {};
+    if (!all_digits(part)) return {};
+    if (part.size() < fewest || part.size() > most) return {};
     digits += part;
     if (is_last) return digits;
     whole.remove_prefix(end + group.size());
@@ -112,6 +114,7 @@ struct Surroundings {
   std::u16string between;
   std::u16string behind;
   bool has_digits = false;
+  // Collects them from the items of the section.
   explicit Surroundings(const Section& section) {
     for (const Item& item : section.items) {
       if (item.is != Is::text && item.is != Is::percent) {
@@ -339,8 +342,11 @@ class Moment {
       const Item& item = items[i];
       // Of two numbers without anything between them, the first has as many digits as the format shows.
       const bool is_joined = i + 1 < items.size() && is_number(items[i + 1]);
-      const bool is_there = item.is == Is::text ? literal(item.text) : part(item, is_joined);
-      if (!is_there) return false;
+      if (item.is == Is::text) {
+        if (!literal(item.text)) return false;
+      } else {
+        if (!part(item, is_joined)) return false;
+      }
     }
     return true;
   }
@@ -426,7 +432,8 @@ class Moment {
     const size_t most = is_joined ? shown : most_digits(item.is);
     const View rest = text_.substr(at_, most);
     const size_t digits = std::min(rest.find_first_not_of(u"0123456789"), rest.size());
-    if (digits == 0 || (is_joined && digits < shown)) return false;
+    if (digits == 0) return false;
+    if (is_joined && digits < shown) return false;
     int number = int(parse_longlong(rest.substr(0, digits)));
     at_ += digits;
     switch (item.is) {
@@ -605,7 +612,8 @@ std::u16string moment_to_edit(View value, const DisplayFormat& format, Typed kin
   DateTime moment;
   if (!datetime_parse(moment, value, kind_of(kind), DateOrder::year_first)) return std::u16string(value);
   const auto has_long_name = [](const Item& item) {
-    return (item.is == Is::day || item.is == Is::month) && item.count > 3;
+    const bool has_names = item.is == Is::day || item.is == Is::month;
+    return has_names && item.count > 3;
   };
   const bool can_be_typed = format.picture && std::ranges::none_of(format.picture->sections[0].items, has_long_name);
   const DisplayFormat usual = *compile_datetime_format(usual_format(kind));
@@ -625,7 +633,9 @@ bool is_direction_mark(char16_t c) {
 
 // Characters that stand for one that everybody can type.
 struct LookAlike {
-  char16_t first, last, usual;
+  char16_t first;
+  char16_t last;
+  char16_t usual;
 };
 // clang-format off
 constexpr LookAlike look_alikes[] = {
@@ -673,6 +683,7 @@ int full_year(int two_digits, std::optional<int> before) {
   return year;
 }
 
+// Fills in the parts that are missing, and checks the whole.
 bool complete_moment(DateTime& result, std::array<int, 7> parts, const std::optional<DateTime>& before) {
   constexpr size_t hour = 3;  // the first part of the time
   const DateTime now = datetime_now();
@@ -711,7 +722,8 @@ std::u16string read_typed_text(View text, const DisplayFormat& format) {
       continue;
     }
     --places;
-    const size_t size = places == 0 ? left : std::min<size_t>(left, 1);  // the last place has all the rest
+    size_t size = std::min<size_t>(left, 1);
+    if (places == 0) size = left;  // the last place has all the rest
     value += text.substr(at, size);
     at += size;
     left -= size;

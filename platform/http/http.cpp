@@ -13,6 +13,7 @@ namespace {
 constexpr size_t longest_address = 4096;
 constexpr size_t most_bytes = size_t(1) << 31;
 
+// What the client library makes is released together with its holder.
 struct Free {
   void operator()(CURL* p) const { curl_easy_cleanup(p); }
   void operator()(CURLU* p) const { curl_url_cleanup(p); }
@@ -22,6 +23,7 @@ struct Free {
 template <class T>
 using Held = std::unique_ptr<T, Free>;
 
+// The client hands over a piece of the response. Taking less than all ends the transfer.
 size_t take(char* data, size_t size, size_t count, void* target) {
   std::string& response = *static_cast<std::string*>(target);
   if (response.size() + size * count > most_bytes) return 0;
@@ -62,6 +64,8 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   const Held<CURLU> url(curl_url());
   const Held<CURL> client(curl_easy_init());
   if (!url || !client) return HttpOutcome::failed;
+
+  // Where to.
   const std::string address = escaped(request.url);
   if (address.size() > longest_address) return HttpOutcome::wrong_address;
   const CURLUcode parsed = curl_url_set(url.get(), CURLUPART_URL, address.c_str(), CURLU_GUESS_SCHEME);
@@ -73,6 +77,7 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   if (request.post && !is_http) return HttpOutcome::wrong_scheme;
   if (request.port) curl_url_set(url.get(), CURLUPART_PORT, std::to_string(request.port).c_str(), 0);
 
+  // How.
   const Held<curl_slist> headers(header_list(request));
   curl_easy_setopt(client.get(), CURLOPT_CURLU, url.get());
   curl_easy_setopt(client.get(), CURLOPT_PROTOCOLS_STR, "http,https,ftp");

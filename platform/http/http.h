@@ -8,8 +8,9 @@ namespace kx {
 struct HttpRequest {
   std::string url;
   bool post = false;
-  std::string data = {}, headers = {};  // of a post; headers are lines
-  uint16_t port = 0;                    // 0: the address's own
+  std::string data = {};     // of a post
+  std::string headers = {};  // of a post, as lines
+  uint16_t port = 0;         // 0: the address's own
 };
 enum class HttpOutcome { done, wrong_address, wrong_scheme, failed };
 

@@ -55,6 +55,7 @@ struct Path {
 
 bool by_score(const Path& a, const Path& b) { return a.score > b.score; }
 
+// The strokes of one line, and what is known of them. First the ruler is found, then any part can be read.
 class LineReader {
  public:
   LineReader(const Model& model, const Strokes& strokes, const Allowed& allowed) : model_(model), allowed_(allowed) {
@@ -324,6 +325,7 @@ std::vector<Guess> read_character(const Model& model, const Strokes& strokes, co
   return guesses;
 }
 
+// The likeliest reading, unless another of the best ten fits what is expected.
 Line read_line(const Model& model, const Strokes& strokes, const Expected& expected) {
   LineReader reader(model, strokes, expected.characters);
   if (!reader.size() || expected.characters.none()) return {};

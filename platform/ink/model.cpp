@@ -42,6 +42,7 @@ void write(std::vector<std::byte>& to, const T* values, size_t count) {
   to.insert(to.end(), first, first + count * sizeof(T));
 }
 
+// `in` is the size of the layer before, which this one has to fit.
 Layer read_layer(Reader& from, int32_t in) {
   Layer layer{.in = from.read<int32_t>(), .out = from.read<int32_t>(), .weights = {}, .bias = {}};
   const auto scale = from.read<float>();
@@ -54,6 +55,7 @@ Layer read_layer(Reader& from, int32_t in) {
   return layer;
 }
 
+// The largest weight becomes 127, and all others follow.
 void write_layer(std::vector<std::byte>& to, const Layer& layer) {
   float scale = 1e-9f;
   for (const float weight : layer.weights) scale = std::max(scale, std::abs(weight) / 127);
@@ -93,6 +95,7 @@ size_t kind_number(char c) {
   return is_digit(c) ? 3 : 4;
 }
 
+// Most cells of a shape are empty, and cost nothing.
 std::vector<float> Layer::run(std::span<const float> x) const {
   std::vector<float> y = bias;
   for (size_t i = 0; i < x.size(); i++) {
@@ -103,6 +106,7 @@ std::vector<float> Layer::run(std::span<const float> x) const {
   return y;
 }
 
+// The net's answers become the logarithms of probabilities, none below -12.
 Scores Model::judge(const Shape& shape) const {
   std::vector<float> x(shape.begin(), shape.end());
   for (const Layer& layer : net) {
@@ -118,6 +122,7 @@ Scores Model::judge(const Shape& shape) const {
   return scores;
 }
 
+// How likely the character is behind this text: by the letters before it, and by the kinds of characters.
 float Model::language(std::string_view before, char next) const {
   const auto back = [&](size_t count) { return before.size() >= count ? before[before.size() - count] : ' '; };
   // The three letters before it, as far as they belong to the same word.
@@ -142,6 +147,7 @@ const Model& Model::own() {
   return model;
 }
 
+// The sizes of all parts are checked, since they decide how much memory is taken.
 Model Model::parse(std::span<const std::byte> bytes) {
   Reader from(bytes);
   char found[sizeof mark];

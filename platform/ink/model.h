@@ -19,6 +19,7 @@ Allowed allow(std::string_view);
 
 using Scores = std::array<float, classes>;  // logarithms of probabilities
 
+// One layer of the net: each output is the sum of all inputs, each with its weight.
 struct Layer {
   int32_t in = 0;
   int32_t out = 0;
@@ -26,6 +27,7 @@ struct Layer {
   std::vector<float> run(std::span<const float> x) const;
 };
 
+// All that has been learned, as the file in the library has it.
 struct Model {
   // On a line whose baseline is 0 and whose x reaches up to 1.
   struct Place {

@@ -11,6 +11,7 @@ namespace {
 
 // ---- Lines
 
+// Around the origin, by an angle in radians.
 Strokes turned(const Strokes& strokes, float angle) {
   const float across = std::cos(angle);
   const float down = std::sin(angle);

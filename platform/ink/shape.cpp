@@ -90,6 +90,7 @@ Box box_of(std::span<const Point> points) {
   return box;
 }
 
+// The ink is brought to the middle of the grid and to its size, and drawn there.
 Shape shape_of(std::span<const Stroke> strokes, float smallest) {
   Box box;
   for (const Stroke& stroke : strokes) box.add(box_of(stroke));

@@ -8,6 +8,7 @@
 
 namespace kx::ink {
 
+// The rectangle around some ink. At first it has none.
 struct Box {
   float left = 1e9f;
   float top = 1e9f;

@@ -19,7 +19,8 @@ constexpr std::array<char, 8> tail_magic = {'K', 'X', 'L', 'I', 'B', 'E', 'N', '
 constexpr uint64_t root_distance = 4096;  // a torn write of one disk sector hurts one root only
 
 struct Tail {
-  uint64_t length, length_checksum;
+  uint64_t length;
+  uint64_t length_checksum;
   std::array<char, 8> magic;
 };
 
@@ -63,14 +64,18 @@ uint64_t checksum(std::span<const std::byte> data) {
   constexpr uint64_t p3 = 0x165667B19E3779F9;
   constexpr uint64_t p4 = 0x85EBCA77C2B2AE63;
   constexpr uint64_t p5 = 0x27D4EB2F165667C5;
+
   const std::byte* p = data.data();
   const std::byte* const end = p + data.size();
+  // Takes the next number out of the data, as large as the type says.
   const auto word = [&]<class T>(T value) {
     std::memcpy(&value, p, sizeof value);
     p += sizeof value;
     return uint64_t(value);
   };
   const auto round = [](uint64_t sum, uint64_t input) { return std::rotl(sum + input * p2, 31) * p1; };
+
+  // Four sums side by side, 32 bytes at a time.
   uint64_t h = p5;
   if (data.size() >= 32) {
     uint64_t a = p1 + p2;
@@ -86,16 +91,21 @@ uint64_t checksum(std::span<const std::byte> data) {
     h = std::rotl(a, 1) + std::rotl(b, 7) + std::rotl(c, 12) + std::rotl(d, 18);
     for (const uint64_t lane : {a, b, c, d}) h = (h ^ round(0, lane)) * p1 + p4;
   }
+
+  // The rest, in ever smaller numbers.
   h += data.size();
   while (end - p >= 8) h = std::rotl(h ^ round(0, word(uint64_t())), 27) * p1 + p4;
   if (end - p >= 4) h = std::rotl(h ^ word(uint32_t()) * p1, 23) * p2 + p3;
   while (p < end) h = std::rotl(h ^ word(uint8_t()) * p5, 11) * p1;
+
+  // The bits are mixed once more, so that each depends on all data.
   h = (h ^ h >> 33) * p2;
   h = (h ^ h >> 29) * p3;
   return h ^ h >> 32;
 }
 
 uint64_t LibraryOutput::append(std::span<const std::byte> data) {
+  // Data begin at multiples of 16.
   const size_t padding = size_t(0 - end_ % 16) % 16;
   buffer_.resize(buffer_.size() + padding);
   const uint64_t at = end_ + padding;
@@ -104,6 +114,7 @@ uint64_t LibraryOutput::append(std::span<const std::byte> data) {
     buffer_.insert(buffer_.end(), data.begin(), data.end());
     return at;
   }
+
   // Much at once needn't be copied first. What waits ends where it begins.
   const uint64_t end = end_;
   end_ = at;
@@ -134,11 +145,13 @@ LibraryFile::LibraryFile(std::span<const std::byte> image, bool published)
 
 // A container begins the file, or lies at the end of a program and is found by its tail.
 void LibraryFile::find_container() {
+  // One root is enough: the other may have been spoiled.
   for (const uint64_t at : {uint64_t(0), root_distance}) {
     std::array<char, 8> magic;
     const size_t count = read_at(file_.get(), std::as_writable_bytes(std::span(magic)), at);
     if (count == sizeof magic && magic == root_magic) return;
   }
+
   Tail tail;
   if (size_ < sizeof tail) throw LibraryError(LibraryStatus::failed, path_ + ": this file is no library");
   read_at(file_.get(), std::as_writable_bytes(std::span(&tail, 1)), size_ - sizeof tail);
@@ -158,6 +171,7 @@ void LibraryFile::choose_root() {
     if (valid(root) && root.generation > root_.generation) root_ = root;
   }
   if (root_.generation == 0) damaged(path_, "the library has no valid root record");
+
   // A writer may have appended what this root names since the size was taken.
   if (!in_memory() && appendable()) size_ = file_size(file_.get());
   const uint64_t offset = root_.directory_offset;
@@ -206,6 +220,7 @@ void LibraryFile::append(const Save& save) {
   reporting(path_, [&] {
     const int fd = file_.get();
     Root root;
+    // The data first: a root that names them must never be on the disk before them.
     try {
       LibraryOutput out(fd, 0, end());
       const std::vector<std::byte> directory = save(out, false);
@@ -231,6 +246,7 @@ void LibraryFile::rewrite(const Save& save) {
     const std::vector<std::byte> directory = save(out, true);
     const Root root = make_root(root_.generation + 1, out.append(directory), directory);
     out.flush();
+    // Both roots name the same directory, so either may be spoiled later.
     write_root(draft.fd(), base_, root);
     write_root(draft.fd(), base_, make_root(root_.generation, root.directory_offset, directory));
     write_tail(draft.fd(), base_, out.end());
@@ -241,6 +257,7 @@ void LibraryFile::rewrite(const Save& save) {
 void LibraryFile::create(const std::string& path, std::span<const std::byte> directory, const std::string& host) {
   reporting(path, [&] {
     FileReplacement draft(path);
+    // A program stands in front, as it is.
     uint64_t base = 0;
     if (!host.empty()) {
       const FileDescriptor file = open_file(host, O_RDONLY);

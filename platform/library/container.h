@@ -17,7 +17,7 @@ namespace kx {
 
 uint64_t checksum(std::span<const std::byte> data);  // XXH64
 
-// Writes what is appended at a place of the new state.
+// Writes the data of a new state, one piece behind the other. Small pieces wait until there are enough of them.
 class LibraryOutput {
  public:
   LibraryOutput(int fd, uint64_t base, uint64_t end) : fd_(fd), base_(base), end_(end) {}
@@ -32,6 +32,7 @@ class LibraryOutput {
   std::vector<std::byte> buffer_;
 };
 
+// The file of an open library, or the bytes of one that is part of the program.
 class LibraryFile {
  public:
   struct Root {
@@ -52,8 +53,8 @@ class LibraryFile {
   using Save = std::function<std::vector<std::byte>(LibraryOutput& out, bool all)>;
 
   static void create(const std::string& path, std::span<const std::byte> directory, const std::string& host);
-  void append(const Save& save);
-  void rewrite(const Save& save);
+  void append(const Save& save);   // behind what is there
+  void rewrite(const Save& save);  // into a new file, which takes the place of this one
   bool appendable() const { return base_ == 0; }
 
   const Root& root() const { return root_; }  // the one that rules; it stands for the whole directory
@@ -75,7 +76,8 @@ class LibraryFile {
   std::string path_;
   FileDescriptor file_;
   std::span<const std::byte> image_;
-  uint64_t base_ = 0, size_ = 0;  // the container's place in the file
+  uint64_t base_ = 0;  // the container's place in the file
+  uint64_t size_ = 0;
   Root root_{};
   bool published_ = false;
 };

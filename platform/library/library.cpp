@@ -22,10 +22,14 @@
 namespace kx {
 namespace {
 
+// What the directory has of an entry, in front of its name and comment.
 struct Record {
-  uint64_t offset, length, checksum;
+  uint64_t offset;
+  uint64_t length;
+  uint64_t checksum;
   int64_t time;
-  uint32_t name_length, comment_length;
+  uint32_t name_length;  // in characters, as the other
+  uint32_t comment_length;
 };
 
 // Takes the parts of a directory out of its bytes and never leaves them.
@@ -83,6 +87,7 @@ std::map<std::u16string, std::span<const std::byte>, NameLess>& published() {
   return images;
 }
 
+// A published library is found by its name alone, and can only be read.
 std::unique_ptr<LibraryFile> open_container(const std::string& path, bool writing) {
   if (!writing) {
     const std::lock_guard lock(published_mutex);
@@ -95,7 +100,8 @@ std::unique_ptr<LibraryFile> open_container(const std::string& path, bool writin
 }  // namespace
 
 struct Library::Item : LibraryEntry {
-  uint64_t offset = 0, checksum = 0;
+  uint64_t offset = 0;
+  uint64_t checksum = 0;
   std::unique_ptr<std::vector<std::byte>> changed;  // data not yet in the file
   bool removed = false;
 };
@@ -115,9 +121,11 @@ struct Library::Contents {
   std::vector<uint64_t> index;  // open addressing: hash of the name, item number + 1
 };
 
+// The entry that is being read or written in pieces.
 struct Library::Current {
-  std::u16string name, comment;
-  LibraryData data;
+  std::u16string name;  // when it is written, as its comment
+  std::u16string comment;
+  LibraryData data;  // when it is read
   size_t position = 0;
   std::vector<std::byte> written;
   bool writing;
@@ -156,21 +164,28 @@ Library::Contents::Contents(const LibraryFile& file, const std::string& path)
     : root(file.root()), directory(file.directory()) {
   DirectoryReader reader(directory, path);
   if (directory.size() % 8) reader.damaged();  // nothing in it would be aligned
+
+  // The library itself.
   const auto count = reader.take<uint32_t>();
   comment = reader.text(reader.take<uint32_t>());
   reader.pad();
   if (count > directory.size() / sizeof(Record)) reader.damaged();
   items.reserve(count);
   index.assign(std::bit_ceil(size_t(count) * 2 + 2), 0);
+
+  // Its entries.
   for (uint32_t i = 0; i < count; ++i) {
     const auto record = reader.take<Record>();
     const std::u16string_view name = reader.text(record.name_length);
     const std::u16string_view note = reader.text(record.comment_length);
     reader.pad();
+
+    // Nothing that a damaged directory says may lead out of the file.
     const bool begins_inside =
         record.offset % 16 == 0 && record.offset >= LibraryFile::first_data && record.offset <= file.end();
     if (!begins_inside || record.length > file.end() - record.offset) reader.damaged();
     if (name.empty()) reader.damaged();
+
     Item& item = add(name);
     if (items.size() == i) reader.damaged();  // that name was there already
     item.comment = note;
@@ -199,11 +214,13 @@ Library::Item* Library::Contents::lookup(std::u16string_view name) {
 
 // The item of that name, new or not. A new one keeps `name`, which has to live as long as the contents.
 Library::Item& Library::Contents::add(std::u16string_view name) {
+  // At most half of the index is in use.
   if ((items.size() + 1) * 2 > index.size()) {
     std::vector<uint64_t> entries(index.size() * 2);
     entries.swap(index);
-    for (const uint64_t entry : entries)
+    for (const uint64_t entry : entries) {
       if (entry) index[slot(items[uint32_t(entry) - 1].name, uint32_t(entry >> 32))] = entry;
+    }
   }
   const uint32_t hash = uint32_t(hash_name(name));
   uint64_t& entry = index[slot(name, hash)];
@@ -238,6 +255,7 @@ LibraryData Library::read(std::u16string_view name) const {
     data.storage = std::make_unique_for_overwrite<std::byte[]>(item->length);
     const std::span bytes(data.storage.get(), item->length);
     data.bytes = bytes;
+    // What was written since the library was opened isn't in the file yet.
     if (item->changed) {
       std::ranges::copy(*item->changed, bytes.begin());
       return data;
@@ -249,12 +267,15 @@ LibraryData Library::read(std::u16string_view name) const {
   return data;
 }
 
+// In the order of the names, without those that were removed.
 std::vector<const Library::Item*> Library::sorted() const {
   std::vector<const Item*> list;
   if (!contents_) return list;
   list.reserve(contents_->items.size());
-  for (const Item& item : contents_->items)
+  for (const Item& item : contents_->items) {
     if (!item.removed) list.push_back(&item);
+  }
+  // Unless it was changed, the library has them in this order.
   const auto before = [](const Item* a, const Item* b) { return compare_names(a->name, b->name) < 0; };
   if (!std::is_sorted(list.begin(), list.end(), before)) std::sort(list.begin(), list.end(), before);
   return list;
@@ -275,6 +296,7 @@ void Library::write(std::u16string_view name, std::span<const std::byte> data, s
                     int64_t time) {
   start_change();
   if (name.empty()) throw LibraryError(LibraryStatus::failed, path_ + ": an entry needs a name");
+
   auto bytes = std::make_unique<std::vector<std::byte>>(data.begin(), data.end());
   const std::u16string_view kept_comment = contents_->texts.emplace_back(comment);
   Item* item = contents_->lookup(name);
@@ -352,9 +374,12 @@ void Library::commit() {
   if (changed_) {
     LibraryFile& file = *file_;
     const auto save_to = [this](LibraryOutput& out, bool all) { return save(out, all); };
+
+    // A new file gets rid of the data that nobody needs any more. It has to take the old one's place at one stroke,
+    // since others read that one piece by piece.
     bool is_saved = false;
     const bool is_worth_it = file.appendable() && wasteful() && is_replaceable(path());
-    if (is_worth_it) {  // others read it piece by piece
+    if (is_worth_it) {
       try {
         file.rewrite(save_to);
         is_saved = true;
@@ -362,9 +387,13 @@ void Library::commit() {
         // Appending needs less room, and no right to create files.
       }
     }
+
+    // Otherwise the changes are appended, unless the library stands behind a program.
     if (!is_saved && file.appendable()) file.append(save_to);
     else if (!is_saved) file.rewrite(save_to);
   }
+
+  // A library that was committed is closed.
   contents_.reset();
   file_.reset();
   writing_ = false;
@@ -421,6 +450,7 @@ void publish_library(const std::string& name, std::span<const std::byte> image) 
   published()[to_utf16(name)] = image;
 }
 
+// A damaged library is still one.
 bool delete_library(const std::string& path) {
   try {
     const LibraryFile file(path, true);

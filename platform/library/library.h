@@ -28,8 +28,9 @@ struct LibraryError : std::runtime_error {
 };
 
 struct LibraryEntry {
-  std::u16string_view name, comment;  // valid while the library is open
-  int64_t time = 0;                   // last change, in seconds since 1970 (UTC)
+  std::u16string_view name;  // valid while the library is open, as the comment is
+  std::u16string_view comment;
+  int64_t time = 0;  // last change, in seconds since 1970 (UTC)
   uint64_t length = 0;
 };
 

@@ -24,11 +24,11 @@ namespace {
 using Functions = std::map<std::string, void*, std::less<>>;
 
 struct State {
-  std::mutex mutex;
-  std::map<std::u16string, std::weak_ptr<Module>, NameLess> loaded;
-  std::map<std::u16string, Functions, NameLess> provided;  // by name without folder and ".dll"
-  std::set<std::u16string, NameLess> hidden;
-  std::set<std::shared_ptr<Module>> kept;
+  std::mutex mutex;                                                  // guards all that follows
+  std::map<std::u16string, std::weak_ptr<Module>, NameLess> loaded;  // by folder and name
+  std::map<std::u16string, Functions, NameLess> provided;            // by name without folder and ".dll"
+  std::set<std::u16string, NameLess> hidden;                         // likewise
+  std::set<std::shared_ptr<Module>> kept;                            // until the process ends
 };
 
 State& state() {
@@ -36,16 +36,17 @@ State& state() {
   return *the_state;
 }
 
+// A library's name as an application has it, in its parts.
 struct Name {
-  std::string folder, stem;
-  bool exact;  // already the name of a shared object
+  std::string folder;  // with a slash at the end; may be empty
+  std::string stem;
+  bool exact;  // the stem is already the name of a shared object
 };
 
 // The parts of "C:\apps\foo.dll" and of "/opt/libfoo.so.2".
 Name split_name(std::u16string_view name) {
   std::string path = to_utf8(name);
-  for (char& c : path)
-    if (c == '\\') c = '/';
+  std::ranges::replace(path, '\\', '/');
   if (path.size() > 1 && path[1] == ':') path.erase(0, 2);
   const size_t slash = path.rfind('/');
   Name result;
@@ -61,6 +62,7 @@ Name split_name(std::u16string_view name) {
 
 std::u16string key_of(std::u16string_view name) { return to_utf16(split_name(name).stem); }
 
+// A shared object, functions of the host, or both.
 class LoadedModule final : public Module {
  public:
   LoadedModule(std::u16string key, void* library) : key_(std::move(key)), library_(library) {}
@@ -82,9 +84,10 @@ class LoadedModule final : public Module {
 
  private:
   const std::u16string key_;
-  void* const library_;
+  void* const library_;  // null: there are only functions of the host
 };
 
+// What the file may be called, the most likely name first.
 std::vector<std::string> file_names(const Name& name) {
   if (name.exact) return {name.stem};
   const std::string lower = to_utf8(to_lower(to_utf16(name.stem)));
@@ -122,6 +125,7 @@ void* open_library(const Name& name, const std::vector<std::string>& folders, st
   return nullptr;
 }
 
+// False when the file isn't open, or ends before that.
 bool read_exactly(const FileDescriptor& file, void* to, size_t size, uint64_t at) {
   return file && ::pread(file.get(), to, size, off_t(at)) == ssize_t(size);
 }
@@ -132,6 +136,7 @@ std::string reason_against(std::u16string_view name) {
   return to_utf8(name) + (exists ? ": the name of a library ends in .so" : ": no such library");
 }
 
+// Where a library is looked for first: beside the program, then beside this system's own libraries.
 std::vector<std::string> module_folders() {
   std::vector<std::string> folders = {std::filesystem::path(program_path()).parent_path()};
   const std::string own = runtime_folder();
@@ -186,6 +191,7 @@ std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why) 
     if (known) return known;
     is_provided = s.provided.contains(key);
   }
+
   // Without the lock: the constructors of a library may come back here.
   std::string reason;
   void* library = open_library(parts, module_folders(), reason);
@@ -193,6 +199,8 @@ std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why) 
     if (why) *why = reason.empty() ? reason_against(name) : reason;
     return nullptr;
   }
+
+  // Another thread may have loaded it meanwhile. Then its module is the one for all.
   auto module = std::make_shared<LoadedModule>(key, library);
   const std::lock_guard lock(s.mutex);
   std::weak_ptr<Module>& slot = s.loaded[full];
@@ -208,6 +216,8 @@ std::string read_module_note(std::u16string_view name, std::string_view owner) {
   ElfW(Ehdr) header;
   if (!read_exactly(file, &header, sizeof header, 0)) return "";
   if (std::memcmp(header.e_ident, ELFMAG, SELFMAG) != 0) return "";
+
+  // Notes lie in parts of their own, among others.
   for (uint32_t i = 0; i < header.e_phnum; ++i) {
     ElfW(Phdr) part;
     if (!read_exactly(file, &part, sizeof part, header.e_phoff + uint64_t(i) * header.e_phentsize)) return "";
@@ -219,6 +229,7 @@ std::string read_module_note(std::u16string_view name, std::string_view owner) {
 }
 
 std::u16string missing_library(std::u16string_view name) {
+  // A reason that doesn't name the library is about another one, which it needs.
   std::string why;
   const bool is_there = load_module(name, &why) != nullptr;
   const bool names_itself = why.find(split_name(name).stem) != why.npos;

@@ -30,7 +30,7 @@ std::string read_module_note(std::u16string_view name, std::string_view owner);
 
 // A function of a library that stays loaded from then on. Null when there is none; the next call tries again.
 void* lasting_function(std::u16string_view library, std::string_view function);
-// For whoever keeps addresses of its functions.
+// The module is never unloaded from then on. For whoever keeps addresses of its functions.
 void keep_loaded(const std::shared_ptr<Module>&);
 
 // One of the system's own libraries ("libkxcmp100.so"): they stand beside this one, wherever the program is. Null when

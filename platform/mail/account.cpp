@@ -16,6 +16,7 @@ namespace {
 constexpr size_t most_bytes = size_t(1) << 30;
 constexpr uint32_t ids_at_once = 1000;  // libcurl fails on longer answers to commands of our own
 
+// What arrives goes to a text. Answering less than there was ends the transfer.
 size_t take(char* data, size_t size, size_t count, void* target) {
   std::string& text = *static_cast<std::string*>(target);
   if (text.size() + size * count > most_bytes) return 0;
@@ -23,6 +24,7 @@ size_t take(char* data, size_t size, size_t count, void* target) {
   return size * count;
 }
 
+// What is sent comes from a text, of which the rest waits for the next time.
 size_t give(char* room, size_t size, size_t count, void* source) {
   std::string_view& rest = *static_cast<std::string_view*>(source);
   const size_t given = rest.copy(room, size * count);
@@ -56,6 +58,7 @@ std::string between(const std::string& text, std::string_view begin, std::string
   return "";
 }
 
+// The answer to a search: "* SEARCH 4 17 23".
 std::vector<uint32_t> numbers_found(const std::string& answer) {
   std::istringstream words(between(answer, "* SEARCH", "\n"));
   std::vector<uint32_t> numbers;
@@ -65,6 +68,7 @@ std::vector<uint32_t> numbers_found(const std::string& answer) {
   return numbers;
 }
 
+// As IMAP has texts in its commands, which end with their line.
 std::string quoted(std::string_view text) {
   std::string result = "\"";
   for (const char c : text) {
@@ -119,7 +123,10 @@ class Account::Link {
   bool put(const std::string& path, std::string_view bytes) { return perform(path, nullptr, bytes); }
   bool command(const std::string& path, const std::string& text) {
     std::string escaped;  // libcurl reads the command as a part of an address
-    for (const char c : text) escaped += c == '%' ? "%25" : std::string(1, c);
+    for (const char c : text) {
+      if (c == '%') escaped += "%25";
+      else escaped += c;
+    }
     return perform(path, escaped.c_str(), {});
   }
   // Scripts get no more than a code, which is too little for whoever has to mend the settings.
@@ -163,6 +170,7 @@ Account::Account(Profile profile) : profile_(std::move(profile)) {
 
 Account::~Account() = default;
 
+// The inbox is opened to see whether the server lets the user in; without one, the server for sending is asked.
 Outcome Account::log_in() {
   if (imap_) {
     const bool opened = open_inbox(false);
@@ -217,7 +225,8 @@ bool Account::open_inbox(bool writable) {
 std::optional<std::string> Account::find(std::string_view id, bool writable) {
   if (!open_inbox(writable) || !id.starts_with(validity_ + '.')) return {};
   const std::string number(id.substr(validity_.size() + 1));
-  if (!is_number(number) || !imap_->command("INBOX", "UID FETCH " + number + " (FLAGS INTERNALDATE)")) return {};
+  if (!is_number(number)) return {};
+  if (!imap_->command("INBOX", "UID FETCH " + number + " (FLAGS INTERNALDATE)")) return {};
   const bool is_there = imap_->lines.find("INTERNALDATE \"") != std::string::npos;
   const bool is_deleted = between(imap_->lines, "FLAGS (", ")").find("\\Deleted") != std::string::npos;
   if (!is_there || is_deleted) return {};
@@ -229,6 +238,7 @@ std::optional<std::vector<std::string>> Account::list(std::string_view type, boo
   if (!open_inbox(false)) return {};
   std::string wanted = unread_only ? " UNDELETED UNSEEN" : " UNDELETED";
   if (!type.empty()) wanted += " HEADER X-Message-Type " + quoted("<" + std::string(type) + ">");
+  // The letter at each thousandth place tells where a range ends.
   std::vector<std::string> ids;
   uint64_t first = 1;  // numbers of the range at hand
   uint64_t last = 0;
@@ -248,13 +258,16 @@ std::optional<std::vector<std::string>> Account::list(std::string_view type, boo
   return ids;
 }
 
+// The flags and the time come with the answer to `find`.
 std::optional<Stored> Account::fetch(std::string_view id, bool headers_only) {
   const std::optional<std::string> number = find(id, false);
   if (!number) return {};
   const std::string flags = between(imap_->lines, "FLAGS (", ")");
   Stored stored{.unread = flags.find("\\Seen") == flags.npos, .draft = flags.find("\\Draft") != flags.npos};
   stored.received = curl_getdate(between(imap_->lines, "INTERNALDATE \"", "\"").c_str(), nullptr);
-  if (!imap_->get("INBOX/;UID=" + *number + (headers_only ? "/;SECTION=HEADER" : ""))) return {};
+  std::string address = "INBOX/;UID=" + *number;
+  if (headers_only) address += "/;SECTION=HEADER";
+  if (!imap_->get(address)) return {};
   stored.bytes = std::move(imap_->body);
   // A connection that had to be made again has the inbox open for writing, where fetching marks a letter.
   if (stored.unread && imap_->info(CURLINFO_NUM_CONNECTS))
@@ -264,22 +277,27 @@ std::optional<Stored> Account::fetch(std::string_view id, bool headers_only) {
 
 bool Account::mark_read(std::string_view id) {
   const std::optional<std::string> number = find(id, true);
-  return number && imap_->command("INBOX", "UID STORE " + *number + " +FLAGS.SILENT (\\Seen)");
+  if (!number) return false;
+  return imap_->command("INBOX", "UID STORE " + *number + " +FLAGS.SILENT (\\Seen)");
 }
 
-// The new one is there before the old one goes.
+// The new letter is there before the old one goes.
 bool Account::save(const Letter& letter, std::string_view replaced_id) {
-  const bool is_open = replaced_id.empty() ? open_inbox(true) : find(replaced_id, true).has_value();
+  bool is_open = false;
+  if (replaced_id.empty()) is_open = open_inbox(true);
+  else is_open = find(replaced_id, true).has_value();
   if (!is_open) return false;
   if (!imap_->put("INBOX", write_letter(letter, true))) return false;
   const std::string place = between(imap_->lines, "[APPENDUID " + validity_ + " ", "]");
   if (is_number(place)) imap_->command("INBOX", "UID STORE " + place + " +FLAGS.SILENT (\\Draft)");
-  return replaced_id.empty() || remove(replaced_id);
+  if (replaced_id.empty()) return true;
+  return remove(replaced_id);
 }
 
 bool Account::remove(std::string_view id) {
   const std::optional<std::string> number = find(id, true);
-  if (!number || !imap_->command("INBOX", "UID STORE " + *number + " +FLAGS.SILENT (\\Deleted)")) return false;
+  if (!number) return false;
+  if (!imap_->command("INBOX", "UID STORE " + *number + " +FLAGS.SILENT (\\Deleted)")) return false;
   // A server without this command keeps the letter marked: its plain EXPUNGE would take those of others along.
   imap_->command("INBOX", "UID EXPUNGE " + *number);
   return true;

@@ -55,8 +55,10 @@ auto attachment_part(const Attachment& file) {
   const size_t slash = guess.find('/');
   const bool is_message = guess.starts_with("message/") || guess.starts_with("multipart/");
   const bool has_type = slash != guess.npos && !is_message;
-  auto part = held(has_type ? g_mime_part_new_with_type(guess.substr(0, slash).c_str(), guess.c_str() + slash + 1)
-                            : g_mime_part_new());
+  GMimePart* made = nullptr;
+  if (has_type) made = g_mime_part_new_with_type(guess.substr(0, slash).c_str(), guess.c_str() + slash + 1);
+  else made = g_mime_part_new();
+  auto part = held(made);
   const auto stream = held(g_mime_stream_mem_new_with_buffer(file.bytes.data(), file.bytes.size()));
   const auto content = held(g_mime_data_wrapper_new_with_stream(stream.get(), GMIME_CONTENT_ENCODING_DEFAULT));
   g_mime_part_set_content(part.get(), content.get());
@@ -128,6 +130,7 @@ std::string bare_name(std::string name) {
   return name;
 }
 
+// Scripts have both characters at the end of a line.
 std::string with_crlf(std::string_view text) {
   std::string result;
   for (const char c : text) {
@@ -148,9 +151,10 @@ std::string text_in(GMimeTextPart* part) {
   return taken(g_mime_utils_decode_8bit(nullptr, text.data(), text.size()));
 }
 
+// A letter that is being read, part by part.
 struct Reading {
   Letter& letter;
-  GMimeObject* around_text = nullptr;
+  GMimeObject* around_text = nullptr;  // the part in which the letter's text was found
 };
 
 // A letter within the letter, as a file.
@@ -162,6 +166,7 @@ Attachment message_in(GMimeObject* part) {
   return {name.empty() ? "message.eml" : bare_name(name), bytes_in(memory.get())};
 }
 
+// An attachment with what this program has noted beside it, if it was the sender.
 Attachment file_in(GMimeObject* part, const std::string& name) {
   const auto memory = held(g_mime_stream_mem_new());
   g_mime_data_wrapper_write_to_stream(g_mime_part_get_content(GMIME_PART(part)), memory.get());
@@ -171,11 +176,12 @@ Attachment file_in(GMimeObject* part, const std::string& name) {
     std::from_chars(value.data(), value.data() + value.size(), number);
     return number;
   };
-  const bool is_page = name.empty() && is_type(part, "text", "html");
+  Attachment file{bare_name(name), bytes_in(memory.get())};
+  if (name.empty() && is_type(part, "text", "html")) file.name = "message.html";
   const uint32_t kind = noted(kind_parameter, Attachment::file);
-  return {is_page ? "message.html" : bare_name(name), bytes_in(memory.get()),
-          kind <= Attachment::picture_of_ole ? Attachment::Kind(kind) : Attachment::file,
-          noted(position_parameter, Attachment::nowhere)};
+  if (kind <= Attachment::picture_of_ole) file.kind = Attachment::Kind(kind);
+  file.position = noted(position_parameter, Attachment::nowhere);
+  return file;
 }
 
 // The first plain text is the letter's. Its other forms are left out, and everything else is a file.
@@ -221,6 +227,7 @@ bool is_address(std::string_view text) {
   return std::ranges::none_of(text, is_control);
 }
 
+// The id is new, and the date is now.
 std::string write_letter(const Letter& letter, bool kept) {
   start();
   const auto message = held(g_mime_message_new(true));
@@ -261,6 +268,7 @@ std::string write_letter(const Letter& letter, bool kept) {
   return bytes_in(memory.get());
 }
 
+// What is no letter at all becomes the text of one.
 Letter read_letter(std::string_view bytes) {
   start();
   Letter letter;

@@ -24,6 +24,7 @@ struct Attachment {
   uint32_t position = nowhere;  // in the letter's text, in characters
 };
 
+// A letter as applications see it.
 struct Letter {
   Recipient from{Recipient::originator};
   std::vector<Recipient> recipients;
@@ -42,6 +43,7 @@ std::string write_letter(const Letter&, bool kept);
 // Whatever can be made of the bytes. Names of attachments are bare file names.
 Letter read_letter(std::string_view bytes);
 
+// The settings of a person's mail.
 struct Profile {
   Recipient from;
   std::string smtp, imap;      // addresses such as smtps://host; one may be empty
@@ -51,6 +53,7 @@ struct Profile {
 
 enum class Outcome { done, failed, login_refused, unknown_recipient };
 
+// A letter in the inbox.
 struct Stored {
   std::string bytes;
   bool unread = false;

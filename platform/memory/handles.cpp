@@ -39,13 +39,15 @@ Table& table() {
 Slot* slot_of(Table& t, uint32_t handle) {
   const uint32_t index = handle & index_mask;
   Slot* chunk = t.chunks[index / chunk_size].load(std::memory_order_acquire);
-  return chunk ? chunk + index % chunk_size : nullptr;
+  if (!chunk) return nullptr;
+  return chunk + index % chunk_size;
 }
 
 // Freed slots wait in line, so that a stale handle is not soon taken for a new one.
 uint32_t take_index(Table& t) {
   const bool is_full = t.used > index_mask;
-  if (t.free.size() >= chunk_size || (is_full && !t.free.empty())) {
+  const bool takes_freed = t.free.size() >= chunk_size || (is_full && !t.free.empty());
+  if (takes_freed) {
     const uint32_t index = t.free.front();
     t.free.pop_front();
     return index;
@@ -95,13 +97,13 @@ void* handle_free(HandleKind kind, uint32_t handle) noexcept {
   return object;
 }
 
-// Between the addresses that a program can have and those of the kernel.
+// These numbers lie between the addresses that a program can have and those of the kernel.
 uintptr_t new_lent_number() {
   static std::atomic<uintptr_t> last = uintptr_t(1) << 62;
   return last += 16;
 }
 
-// Never 0.
+// The next number, which is never 0.
 uint32_t object_stamp() {
   static std::atomic<uint32_t> last;
   const uint32_t stamp = ++last;

@@ -19,7 +19,7 @@ Handle* new_lent_handle() {
   return reinterpret_cast<Handle*>(new_lent_number());
 }
 
-// Held by one thread at a time, which may take it again meanwhile. Others don't wait: they are refused.
+// A lock that is held by one thread at a time, which may take it again meanwhile. Others don't wait: they are refused.
 class OneThread {
  public:
   bool enter() {
@@ -32,7 +32,8 @@ class OneThread {
     return true;
   }
   void leave() {
-    if (!--depth_) thread_.store(0, std::memory_order_release);
+    --depth_;
+    if (!depth_) thread_.store(0, std::memory_order_release);
   }
 
  private:
@@ -40,7 +41,8 @@ class OneThread {
   uint32_t depth_ = 0;
 };
 
-// Any thread may call these. Whoever has found an object keeps it until he lets go, also when its handle has ended.
+// The objects behind such numbers, for all threads. Whoever has found an object keeps it until he lets go, also when
+// its handle has ended.
 template <class Handle, class Object>
 class LentObjects {
  public:
@@ -53,12 +55,14 @@ class LentObjects {
   std::shared_ptr<Object> find(const Handle* handle) const {
     const std::lock_guard lock(mutex_);
     const auto found = objects_.find(handle);
-    return found == objects_.end() ? nullptr : found->second;
+    if (found == objects_.end()) return nullptr;
+    return found->second;
   }
   std::shared_ptr<Object> end(const Handle* handle) {
     const std::lock_guard lock(mutex_);
     const auto entry = objects_.extract(handle);
-    return entry ? std::move(entry.mapped()) : nullptr;
+    if (!entry) return nullptr;
+    return std::move(entry.mapped());
   }
   template <class Condition>
   bool any(Condition&& holds) const {

@@ -26,7 +26,8 @@ constexpr size_t largest_small = 0;  // every block from malloc, so that the san
 constexpr size_t largest_small = 1024;
 #endif
 
-// 16, 32 ... 256, then four steps for each doubling.
+// The number of the size that has room for so many bytes. Blocks have 16, 32 ... 256 bytes, then there are four sizes
+// for each doubling.
 int size_class(size_t bytes) {
   if (bytes <= 256) return bytes ? int((bytes - 1) / 16) : 0;
   const int shift = std::bit_width(bytes - 1) - 3;
@@ -80,7 +81,7 @@ struct SpareRun {
     memory = nullptr;
   }
 
-  // At least so many bytes, and not too many more; `bytes` becomes what there is. Null when it doesn't fit.
+  // The block, if it has at least so many bytes and not too many more; else null. `wanted` becomes what there is.
   void* take(size_t& wanted) {
     const bool fits = memory && wanted <= bytes && wanted >= bytes / 2;
     if (!fits) return nullptr;
@@ -89,8 +90,8 @@ struct SpareRun {
     memory = nullptr;
     return taken;
   }
-  // From the system, which may need this block's. While somebody else uses up the memory, those who have taken little
-  // may go on.
+  // Asks the system for memory; if there is none, this block is given up for it. While somebody else uses up the
+  // memory, those who have taken little may go on.
   void* allocate(size_t size, uint64_t taken) {
     constexpr uint64_t little = 1 << 20;
     std::optional<MemoryEmergency> modest;
@@ -153,7 +154,7 @@ void SubPool::free_slow(PoolHeader* block) noexcept {
   give_block(block);
 }
 
-// From the runs of its size class, or a run of its own.
+// A block from the runs of its size class, or with a run of its own.
 PoolHeader* SubPool::take_block(size_t bytes) {
   if (bytes > largest_small || !largest_small) return add_large(bytes);
   const int c = size_class(bytes);
@@ -242,7 +243,7 @@ void SubPool::drop_run(PoolRun* run) noexcept {
   if (!is_kept) std::free(run);
 }
 
-// Null when it needs another block.
+// Resizes a block that can stay, or is large; null when another block is needed.
 void* SubPool::resize_block(void* address, size_t bytes) {
   PoolHeader* const block = static_cast<PoolHeader*>(address) - 1;
   const size_t room = capacity(block);

@@ -19,8 +19,9 @@
 namespace kx {
 namespace {
 
-// Pieces, since one error uses up a part of what it gets, and the next may come before anything is freed. malloc itself
-// asks the system for a megabyte at a time when memory gets short. They take addresses only.
+// The reserve lies in pieces, since one error uses up a part of what it gets, and the next may come before anything is
+// freed. Each has more than a megabyte, which is what malloc asks the system for when memory gets short. The pieces
+// take addresses only.
 constexpr int most_pieces = 8;
 size_t piece_bytes = 1280 << 10;
 
@@ -38,6 +39,7 @@ thread_local bool emergency = false;
 thread_local bool takes_much = false;
 bool are_short = false;
 
+// False when the reserve is used up.
 bool give_a_piece() {
   const std::lock_guard guard(lock);
   if (held == 0) return false;
@@ -46,7 +48,8 @@ bool give_a_piece() {
   return true;
 }
 
-// Only when there is as much again besides: what a greedy script has left is needed for telling it so.
+// Puts by so many pieces, but only when there is as much again besides: what a greedy script has left is needed for
+// telling it so.
 void fill_up(int count) {
   const std::lock_guard guard(lock);
   while (held < count) {
@@ -84,6 +87,7 @@ bool wait_for_others() {
 
 std::new_handler earlier;
 
+// C++ calls this when `new` finds no memory, and tries again when it returns.
 void when_new_fails() {
   if (emergency && give_a_piece()) return;
   if (wait_for_others()) return;
@@ -91,7 +95,8 @@ void when_new_fails() {
   earlier();
 }
 
-// In a server what others have given back is for those who need little.
+// Whether scripts must do without more memory. Half of the reserve is enough, but in a server what others have given
+// back is for those who need little.
 bool is_reserve_low() {
   put_by_again();
   const int enough = are_short ? wanted.load() : wanted / 2;
@@ -104,8 +109,9 @@ void* for_scripts(size_t taken, Allocate&& allocate) {
   takes_much = taken > piece_bytes;
   while (true) {
     const bool may_try = emergency || held == wanted || !is_reserve_low();
-    void* const memory = may_try ? allocate() : nullptr;
-    if (memory) return memory;
+    if (may_try) {
+      if (void* const memory = allocate()) return memory;
+    }
     if (emergency && give_a_piece()) continue;
     if (!wait_for_others()) throw std::bad_alloc();
   }

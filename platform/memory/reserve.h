@@ -4,8 +4,8 @@
 
 namespace kx {
 
-// As long as one exists, whatever its thread allocates may use the reserve; with `is_one` false it mayn't, though it
-// could before. What is used is put by again when there is enough memory.
+// As long as such an object exists, whatever its thread allocates may use the reserve; with `is_one` false it mayn't,
+// though it could before. What is used is put by again when there is enough memory.
 class MemoryEmergency {
  public:
   explicit MemoryEmergency(bool is_one = true);
@@ -21,7 +21,7 @@ size_t resident_memory();  // bytes of this process that are in real memory
 
 void put_memory_by();  // once for the process, before scripts run
 
-bool memory_is_short();  // something of it is used, or may be
+bool memory_is_short();  // something of the reserve is used, or may be
 
 // For programs that do little else than run scripts: large blocks that were freed stay with the process, up to 128 MB
 // for a thread. Scripts copy long texts and arrays again and again, and to get fresh pages costs more than the copy.

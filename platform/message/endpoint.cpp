@@ -7,7 +7,7 @@
 namespace kx {
 namespace {
 
-// While its lock is held no window ends.
+// The windows of the process. While this lock is held no window ends.
 struct AllWindows {
   std::mutex mutex;
   std::vector<uint32_t> handles;  // of those that broadcasts reach
@@ -19,7 +19,7 @@ AllWindows& all() {
 
 Endpoint* find(uint32_t handle) { return handle_find<Endpoint>(HandleKind::window, handle); }
 
-// The message for each of its windows.
+// Calls `each` with the message for each window in turn. The lock isn't held meanwhile, since windows may do anything.
 template <class Each>
 void for_everybody(Message message, Each&& each) {
   std::unique_lock lock(all().mutex);
@@ -56,19 +56,18 @@ bool Endpoint::is_own(uint32_t handle) {
   return window && window->queue_ == MessageQueue::of_thread();
 }
 
-// Under the lock, since the window may be about to end in its own thread.
 bool Endpoint::post(const Message& message) {
   if (message.window == everybody) {
     for_everybody(message, post);
     return true;
   }
-  std::lock_guard lock(all().mutex);
+  std::lock_guard lock(all().mutex);  // the window may be about to end in its own thread
   const Endpoint* window = find(message.window);
   if (window) window->queue_->post(message);
   return window;
 }
 
-// For a window of this thread it is a call. Another thread is asked for the result, while this one waits.
+// To a window of this thread, sending is a call. Another thread is asked for the result, while this one waits.
 std::optional<int32_t> Endpoint::send(const Message& message) {
   if (message.window == everybody) {
     for_everybody(message, send);
@@ -87,7 +86,9 @@ std::optional<int32_t> Endpoint::send(const Message& message) {
 
 int32_t Endpoint::deliver(const Message& message) {
   const Endpoint* window = find(message.window);
-  return window ? Procedure(window->procedure_)(message) : 0;  // a copy, since it may end the window
+  if (!window) return 0;
+  const Procedure procedure = window->procedure_;  // a copy, since the call may end the window
+  return procedure(message);
 }
 
 }  // namespace kx

@@ -12,10 +12,11 @@ using namespace std::chrono_literals;
 namespace kx {
 namespace {
 
-constexpr uint32_t call_number = 0xC000;
-constexpr uint32_t shortest_interval = 10;
-constexpr int64_t nanoseconds = 1'000'000;  // of a millisecond
+constexpr uint32_t call_number = 0xC000;    // the message that runs a function
+constexpr uint32_t shortest_interval = 10;  // of a timer, in milliseconds
+constexpr int64_t nanoseconds = 1'000'000;  // in a millisecond
 
+// A function that travels with a message.
 struct Call : Attachment {
   Call(std::function<void()> run, void* argument) : run(std::move(run)), argument(argument) {}
   std::function<void()> run;
@@ -82,6 +83,7 @@ bool MessageQueue::next_posted(Message& message, bool remove) {
   return true;
 }
 
+// While messages are found, the descriptor stays readable.
 bool MessageQueue::peek(Message& message, bool remove) {
   const bool found = next(message, remove);
   if (found) ring();  // there may be more
@@ -91,8 +93,8 @@ bool MessageQueue::peek(Message& message, bool remove) {
 bool MessageQueue::next(Message& message, bool remove) {
   handle_sent();
   if (next_posted(message, remove)) return true;
-  const bool is_from_source = source_ && (source_->next_input(message, remove) || source_->next_paint(message, remove));
-  if (is_from_source) return true;
+  if (source_ && source_->next_input(message, remove)) return true;
+  if (source_ && source_->next_paint(message, remove)) return true;
   return next_timer(message, remove);
 }
 
@@ -137,7 +139,7 @@ int MessageQueue::descriptor() {
   return bell_;
 }
 
-// Takes back that it has rung, too; after 0 ns it never rings.
+// Makes the descriptor readable after that time, and not before, even if it is now; with 0 ns never.
 void MessageQueue::ring(std::chrono::nanoseconds after) {
   if (bell_ < 0) return;
   const auto seconds = std::chrono::floor<std::chrono::seconds>(after);
@@ -150,6 +152,7 @@ void MessageQueue::arrive() {
   ring();
 }
 
+// Remembers which keys and buttons are down, as the messages that have been taken tell it.
 void MessageQueue::note_keys(const Message& m) {
   constexpr uint8_t buttons[] = {1, 2, 4};  // left, right, middle; each has three messages
   if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN) keys_[uint8_t(m.wparam)] = true;
@@ -173,7 +176,8 @@ void MessageQueue::answer(SentMessage& sent, int32_t result) {
   sent.sender->sent_or_answered_.notify_one();
 }
 
-// Without the lock, since a window may do anything, such as sending in its turn.
+// Handles what others have sent and wait for. The lock isn't held meanwhile, since a window may do anything, such as
+// sending in its turn.
 void MessageQueue::handle_sent() {
   while (true) {
     std::unique_lock lock(mutex_);
@@ -263,7 +267,7 @@ bool MessageQueue::kill_timer(uint32_t window, uint32_t id) {
   return true;
 }
 
-// A timer without a window brings its call along.
+// The message of the first timer that is due. A timer without a window brings its call along.
 bool MessageQueue::next_timer(Message& message, bool remove) {
   if (due_.empty() || due_.begin()->first > now()) return false;
   const TimerKey key = due_.begin()->second;
@@ -290,8 +294,9 @@ TimerWork::~TimerWork() { in_timer = outer_; }
 bool TimerWork::goes_on() { return in_timer; }
 
 int32_t dispatch_message(const Message& message) {
-  const TimerWork work(message.window && message.message == WM_TIMER &&
-                       !(message.wparam & MessageQueue::private_timer));
+  const bool is_timer = message.window && message.message == WM_TIMER;
+  const bool is_private = message.wparam & MessageQueue::private_timer;
+  const TimerWork work(is_timer && !is_private);
   if (message.window) return Endpoint::deliver(message);
   if (const Call* const call = message.attached<Call>()) call->run();
   return 0;

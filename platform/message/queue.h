@@ -38,6 +38,7 @@ class MessageSource {
   virtual bool next_paint(Message&, bool remove) = 0;
 };
 
+// Each thread has a queue, made when it is first asked for.
 class MessageQueue {
  public:
   static constexpr uint32_t private_timer = 1u << 31;  // in the id of a timer that only serves the look of a window
@@ -60,10 +61,10 @@ class MessageQueue {
   // For a thread that waits in the middle of a script, past whatever else is there.
   bool take_paint(Message&);
   void discard_input();
-  // Until there is a message, or the event is set.
+  // Waits until there is a message, or the event is set.
   void wait(Event& other);
-  // For a thread that waits in a loop of somebody else's: it can be read as long as peek might find something. -1:
-  // there are no descriptors left.
+  // For a thread that waits in a loop of somebody else's: a descriptor that can be read as long as peek might find
+  // something. -1: there are no descriptors left.
   int descriptor();
   // Handles what is sent to this thread meanwhile, so that two threads can send to each other.
   int32_t wait_for_result(const SentMessage&);

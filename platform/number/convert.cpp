@@ -175,6 +175,7 @@ bool dec_from_string(Decimal& result, std::string_view text) {
   return parse(result, text);
 }
 
+// Most decimals are whole and fit into a word.
 int64_t dec_to_longlong(const Decimal& value) {
   if (value.places() == 0) {
     const uint64_t low = value.tail << 32 | value.head >> 32;

@@ -184,6 +184,7 @@ static int sign_of(const Decimal& d) {
   return 1;
 }
 
+// Signs come first. Then both numbers are brought to the same places.
 int dec_compare_any(const Decimal& a, const Decimal& b) {
   const int a_sign = sign_of(a);
   const int b_sign = sign_of(b);
@@ -301,6 +302,7 @@ bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b) {
   return true;
 }
 
+// Whole exponents are calculated exactly, all others in floating numbers.
 bool dec_pow(Decimal& result, const Decimal& a, const Decimal& b) {
   const int64_t whole = dec_to_longlong(b);
   if (dec_compare(b, dec_from_longlong(whole)) != 0) return real_power(result, a, b);

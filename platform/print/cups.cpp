@@ -131,6 +131,7 @@ std::u16string default_printer() {
   return name_of(*printer.get());
 }
 
+// The one that the printer takes when a job names none.
 Paper paper_of(std::u16string_view name) {
   if (same_name(name, pdf_printer)) return usual_paper();
   const Destination printer(name);
@@ -143,6 +144,7 @@ Paper paper_of(std::u16string_view name) {
   return {size.width / hundredths_of_mm, size.length / hundredths_of_mm};
 }
 
+// The job goes in one or two documents, each in pieces.
 void spool(std::u16string_view name, const Settings& settings, Paper paper, std::string_view raw, int pdf) {
   Destination printer(settings.printer);
   if (!printer.get()) throw std::runtime_error("there is no printer " + to_utf8(settings.printer));

@@ -61,6 +61,7 @@ std::string free_stem(std::u16string_view name) {
   return stem;
 }
 
+// Replaces a file by the contents of an open one. `old` is the file that is replaced, open and locked, if there is one.
 void copy_into(const std::string& path, int from, int old = -1) {
   FileReplacement file(path, old);
   copy_start(from, file.fd(), file_size(from));
@@ -89,6 +90,7 @@ std::string write_to_folder(std::u16string_view name, std::string_view raw, int 
 
 }  // namespace
 
+// The state of a job. Cairo writes its pages through `write`.
 struct Job::Inside {
   std::u16string name, error;
   std::optional<std::string> path;  // none: it goes to the printer
@@ -122,8 +124,8 @@ struct Job::Inside {
 
   void finish_pages() {
     cairo_surface_finish(surface);
-    if (const cairo_status_t status = cairo_surface_status(surface))
-      throw std::runtime_error(cairo_status_to_string(status));
+    const cairo_status_t status = cairo_surface_status(surface);
+    if (status != CAIRO_STATUS_SUCCESS) throw std::runtime_error(cairo_status_to_string(status));
     if (std::fflush(file)) throw std::system_error(errno, std::generic_category());
     if (!error.empty()) throw std::runtime_error(to_utf8(error));
   }
@@ -132,7 +134,8 @@ struct Job::Inside {
   void deliver() {
     const int pdf = pages > 0 ? ::fileno(file) : -1;
     if (path) {
-      const FileDescriptor old = ::access(path->c_str(), F_OK) == 0 ? open_locked(*path, O_RDWR) : FileDescriptor();
+      const bool exists = ::access(path->c_str(), F_OK) == 0;
+      const FileDescriptor old = exists ? open_locked(*path, O_RDWR) : FileDescriptor();
       return copy_into(*path, pdf, old.get());
     }
     if (!pages && raw.empty()) return;
@@ -150,6 +153,7 @@ Job::Job(std::unique_ptr<Inside> inside) : inside_(std::move(inside)) {
 
 Job::~Job() = default;
 
+// The printer's name and paper are settled now, so that pages can be laid out for them.
 std::shared_ptr<Job> Job::to_printer(std::u16string_view name, const Settings& settings) {
   auto job = std::make_unique<Inside>();
   if (!job->file) return nullptr;
@@ -184,16 +188,20 @@ draw::Canvas& Job::begin_page(Paper paper) {
   return *job.canvas;
 }
 
-draw::Canvas& Job::canvas() { return inside_->has_page ? *inside_->canvas : begin_page(paper()); }
+draw::Canvas& Job::canvas() {
+  if (inside_->has_page) return *inside_->canvas;
+  return begin_page(paper());
+}
 
+// After a cancellation, pages go nowhere.
 void Job::end_page() {
   Inside& job = *inside_;
   if (!job.has_page) return;
   job.has_page = false;
   if (!job.open) return;
   // A context that has failed draws nothing more, and the page would lack it without a word.
-  if (const cairo_status_t status = cairo_status(job.canvas->cairo()))
-    job.error = to_utf16(cairo_status_to_string(status));
+  const cairo_status_t status = cairo_status(job.canvas->cairo());
+  if (status != CAIRO_STATUS_SUCCESS) job.error = to_utf16(cairo_status_to_string(status));
   cairo_surface_show_page(job.surface);
 }
 

@@ -16,6 +16,7 @@ constexpr NamedPaper known[] = {{u"A3", millimetres(297, 420)}, {u"A4", millimet
                                 {u"Letter", inches(8.5, 11)},   {u"Legal", inches(8.5, 14)},
                                 {u"Tabloid", inches(11, 17)},   {u"Executive", inches(7.25, 10.5)}};
 
+// Takes numbers and signs off the text, and skips blanks.
 class RangeReader {
  public:
   explicit RangeReader(std::u16string_view text) : rest_(text) {}

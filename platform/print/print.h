@@ -9,9 +9,15 @@
 namespace kx::print {
 
 struct Paper {
-  double width = 210 * 96 / 25.4, height = 297 * 96 / 25.4;  // A4
+  double width = 210 * 96 / 25.4;  // A4
+  double height = 297 * 96 / 25.4;
 
-  Paper turned(bool landscape) const { return landscape == (width > height) ? *this : Paper{height, width}; }
+  // Upright or across, whichever it was.
+  Paper turned(bool landscape) const {
+    const bool is_landscape = width > height;
+    if (is_landscape == landscape) return *this;
+    return {height, width};
+  }
   bool operator==(const Paper&) const = default;
 };
 
@@ -30,7 +36,7 @@ std::vector<std::u16string> printers();
 std::u16string default_printer();
 Paper paper_of(std::u16string_view printer);  // the usual one when it has none
 
-// Such as "1-3,7,10-". Without any it has all pages.
+// The pages that a person wants, such as "1-3,7,10-". An empty text stands for all.
 class PageRange {
  public:
   static std::optional<PageRange> read(std::u16string_view);
@@ -48,7 +54,7 @@ struct Settings {
   bool collate = true;
 };
 
-// Nothing leaves it before close(); one that is dropped has printed nothing. It stays with one thread.
+// Nothing leaves a job before close(), so one that is dropped has printed nothing. It stays with one thread.
 class Job {
  public:
   // Null when no temporary file can be made.

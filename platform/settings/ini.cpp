@@ -21,6 +21,7 @@ constexpr std::array<char16_t, 32> western = {0x20AC, 0x81,   0x201A, 0x0192, 0x
                                               0x90,   0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,
                                               0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D,   0x017E, 0x0178};
 
+// Takes off the blanks around a value, and one pair of quotes.
 std::u16string_view unquote(std::u16string_view text) {
   text = trimmed(text);
   const bool begins_with_quote = text.starts_with(u'"') || text.starts_with(u'\'');
@@ -58,6 +59,7 @@ class IniText {
   std::deque<std::string> changed_;      // lines that are no longer those of the file
 };
 
+// Finds out the encoding, and where the lines end.
 IniText::IniText(std::string_view bytes) {
   const bool is_wide = bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF");
   if (is_wide) {
@@ -72,7 +74,8 @@ IniText::IniText(std::string_view bytes) {
   }
   size_t start = 0;
   while (start < bytes.size()) {
-    const size_t end = is_wide ? wide_line_end(bytes, start) : std::min(bytes.find('\n', start), bytes.size() - 1) + 1;
+    size_t end = std::min(bytes.find('\n', start), bytes.size() - 1) + 1;
+    if (is_wide) end = wide_line_end(bytes, start);
     lines_.push_back(bytes.substr(start, end - start));
     start = end;
   }
@@ -112,7 +115,7 @@ bool IniText::may_begin_section(std::string_view line) const {
   return first != line.end() && (*first == '[' || uint8_t(*first) >= 0x80);
 }
 
-// In the first section of that name, the first line with that key.
+// Looks in the first section of that name for the first line with that key.
 IniText::Place IniText::find(std::u16string_view section, std::u16string_view key) const {
   Place place{npos, npos, {}, {}, 0};
   for (size_t i = 0; i < lines_.size(); ++i) {
@@ -148,7 +151,7 @@ std::optional<std::u16string> IniText::get(std::u16string_view section, std::u16
 
 std::vector<std::pair<std::u16string, std::u16string>> IniText::all_of(std::u16string_view section) const {
   std::vector<std::pair<std::u16string, std::u16string>> entries;
-  // Backwards from its end, which the search for a name that no key has tells.
+  // The search for a name that no key can have tells where the section ends. From there it is read backwards.
   const size_t end = find(section, u"=").section_end;
   size_t i = end == npos ? 0 : end;
   while (i > 0) {
@@ -163,6 +166,8 @@ std::vector<std::pair<std::u16string, std::u16string>> IniText::all_of(std::u16s
   return entries;
 }
 
+// Changes the key's line, or adds one at the end of the section, which is made if need be. False when the value
+// couldn't be read again; then the text is of no use any more.
 bool IniText::set(std::u16string_view section, std::u16string_view key, std::u16string_view value) {
   std::u16string end = u"\n";
   if (!lines_.empty()) {

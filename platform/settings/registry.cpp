@@ -52,7 +52,7 @@ bool is_below(std::u16string_view path, std::u16string_view start) {
   return same_name(path.substr(0, start.size()), start);
 }
 
-// Names stand on one line of the file, and come back as they are.
+// Whether a text can stand on one line of the file and comes back as it is.
 bool is_plain(std::u16string_view text) {
   const bool has_control = std::ranges::any_of(text, [](char16_t c) { return c < u' '; });
   return !has_control && to_utf16(to_utf8(text)) == text;
@@ -98,6 +98,7 @@ std::string value_line(const std::u16string& name, const RegistryValue& value) {
   return line + "\n";
 }
 
+// "text", dword:12ab, or hex(TYPE):12,ab ... Nothing for anything else.
 std::optional<RegistryValue> parse_value(std::string_view text) {
   RegistryValue value;
   if (text.starts_with('"')) {
@@ -141,7 +142,7 @@ std::optional<RegistryValue> parse_value(std::string_view text) {
 using Values = std::map<std::u16string, RegistryValue, NameLess>;
 using Keys = std::map<std::u16string, Values, NameLess>;
 
-// With every key above it.
+// The values of a key, which is made if need be, with every key above it.
 Values& make_key(Keys& keys, const std::u16string& path) {
   for (size_t at = path.find(u'\\'); at != path.npos; at = path.find(u'\\', at + 1)) keys[path.substr(0, at)];
   return keys[path];
@@ -161,7 +162,7 @@ std::string_view take_line(std::string_view& text) {
   return line;
 }
 
-// The number of the first line that makes no sense; 0 when all do.
+// Adds what the text has to the keys. Answers the number of the first line that makes no sense; 0 when all do.
 int parse_keys(std::string_view text, Keys& keys) {
   Values* values = nullptr;
   int number = 0;
@@ -252,7 +253,7 @@ bool Registry::load(FileDescriptor file) {
   return true;
 }
 
-// A registry that nobody has written to yet is empty, not broken.
+// What is in the file now; null when it can't be read. A registry that nobody has written to yet is empty, not broken.
 const Registry::Keys* Registry::read() {
   try {
     if (load(open_file(path_, O_RDONLY))) return &keys_;
@@ -264,7 +265,8 @@ const Registry::Keys* Registry::read() {
   }
 }
 
-// Holds the file's lock from reading to writing, so that no other program's change is lost.
+// Writes what `edit` makes of the keys, unless it answers false. The file is locked from reading to writing, so that no
+// other program's change is lost.
 bool Registry::change(const std::function<bool(Keys&)>& edit) {
   const std::lock_guard lock(mutex_);
   try {

@@ -124,7 +124,8 @@ std::atomic<const Language*> current{nullptr};
 
 std::string user_language() {
   const std::string language = user_country("LC_COLLATE");
-  return language.empty() ? "root" : language;
+  if (language.empty()) return "root";
+  return language;
 }
 
 // Makes a language the one in use. Without `replace`, only if no other thread has been quicker.
@@ -133,7 +134,8 @@ const Language& load_language(std::string name, bool replace) {
   static auto& all = *new std::vector<std::unique_ptr<Language>>;  // threads may still compare while the process ends
   std::lock_guard lock(mutex);
   if (!replace && current) return *current;
-  all.push_back(std::make_unique<Language>(name.empty() ? user_language() : name));
+  if (name.empty()) name = user_language();
+  all.push_back(std::make_unique<Language>(name));
   current.store(all.back().get(), std::memory_order_release);
   return *all.back();
 }

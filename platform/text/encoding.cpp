@@ -191,7 +191,8 @@ std::optional<std::string> page_name(std::string_view name) {
   // Numbers are those of Windows or, for older pages such as 850, of IBM.
   const bool is_number = !page.empty() && page.find_first_not_of("0123456789") == page.npos;
   if (is_number) {
-    page = page == "65001" ? "UTF-8" : "windows-" + page;
+    page = "windows-" + std::string(name);
+    if (name == "65001") page = "UTF-8";
     if (!open_converter(page.c_str())) page = "ibm-" + std::string(name);
   }
   if (page.empty()) return std::nullopt;
@@ -286,6 +287,7 @@ bool set_ansi_code_page(std::string_view name) {
   return true;
 }
 
+// Of the names that a page has, the one for mail and web pages is known best.
 std::string ansi_code_page_label() {
   const std::string page = current_page();
   if (page.empty()) return "UTF-8";
@@ -368,7 +370,8 @@ std::u16string from_foreign_ansi(std::string_view bytes) {
   std::u16string text = from_ansi(bytes, &used);
   if (used == bytes.size()) return text;
   const char* const setting = std::getenv("KX_REPLACE_ERRCHAR");
-  const bool replaces = setting && (*setting == 't' || *setting == 'T');
+  if (!setting) return text;
+  const bool replaces = *setting == 't' || *setting == 'T';
   if (!replaces) return text;
 
   // Goes on behind each byte that has no character.

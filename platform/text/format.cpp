@@ -136,11 +136,13 @@ void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
   std::u16string body(c.precision > int(count) ? c.precision - count : 0, u'0');
   body.append(digits, digits + count);
   if (c.type == u'X') upper_in_place(body);
-  std::u16string_view sign = is_signed ? sign_of(negative, c) : u"";
+  std::u16string_view sign;
+  if (is_signed) sign = sign_of(negative, c);
   if (c.prefix && number != 0 && !prefix.empty()) sign = prefix;
   put_padded(out, c, sign, body, c.zero && c.precision < 0);
 }
 
+// Appends a floating number, by default with 6 places or digits.
 void put_real(std::u16string& out, const Conversion& c, double value) {
   char16_t type = to_lower(c.type);
   auto style = std::chars_format::general;
@@ -185,6 +187,7 @@ void put_value(std::u16string& out, const Conversion& c, const FormatValue& valu
 
 }  // namespace
 
+// Conversions take the values in their order.
 std::u16string format_values(std::u16string_view format, std::span<const FormatValue> values) {
   std::u16string out;
   Reader reader(format);

@@ -48,6 +48,7 @@ bool has_icu() {
   }
 }
 
+// The functions are in two libraries, and their names end with the version.
 void* icu_function(const char* name) {
   const std::string& version = icu().version;
   const std::string full_name = std::string(name) + "_" + version;

@@ -21,9 +21,9 @@ size_t skip_digits(std::u16string_view text, size_t at) {
 }
 
 size_t skip_sign(std::u16string_view text, size_t at) {
-  const bool has_sign = at < text.size() && (text[at] == u'+' || text[at] == u'-');
-  if (has_sign) return at + 1;
-  return at;
+  if (at >= text.size()) return at;
+  const bool has_sign = text[at] == u'+' || text[at] == u'-';
+  return has_sign ? at + 1 : at;
 }
 
 // The end of the number that starts at `start`, or `start` itself when there is none.
@@ -54,7 +54,8 @@ double out_of_range(std::string_view number) {
   const std::string_view digits = number.substr(0, e);
   const size_t point = std::min(digits.find('.'), digits.size());
   const bool is_fraction = digits.find_first_of("123456789") > point;
-  const bool is_tiny = has_exponent ? number[e + 1] == '-' : is_fraction;
+  bool is_tiny = is_fraction;
+  if (has_exponent) is_tiny = number[e + 1] == '-';
   if (is_tiny) return 0;
   return std::numeric_limits<double>::infinity();
 }

@@ -35,6 +35,7 @@ bool take_set(std::u16string_view pattern, size_t& at, std::u16string& ranges) {
 
 }  // namespace
 
+// Makes an item of each character or set, with how often it may come.
 std::optional<TextPattern> TextPattern::compile(std::u16string_view pattern) {
   TextPattern result;
   result.at_begin_ = pattern.starts_with(u'^');
@@ -78,6 +79,7 @@ bool TextPattern::Item::takes(char16_t c) const {
   return exclude;
 }
 
+// Goes through the text once, and notes after each character how far the pattern can have got.
 bool TextPattern::found_in(std::u16string_view text) const {
   const size_t end = items_.size();
   // For each item, whether those before it can have matched the text up to here; `next` is for one character more.

@@ -96,8 +96,10 @@ bool Event::wait(std::optional<std::chrono::milliseconds> time) {
   return wait_any({&self, 1}, time) == 0;
 }
 
+// First it is made sure that the thread will be woken, and only then the events are looked at: so none is missed.
 int wait_any(std::span<Event* const> events, std::optional<std::chrono::milliseconds> time) {
-  const int64_t end = time ? read_clock(CLOCK_MONOTONIC) + std::chrono::nanoseconds(*time).count() : 0;
+  int64_t end = 0;  // on the clock, in nanoseconds
+  if (time) end = read_clock(CLOCK_MONOTONIC) + std::chrono::nanoseconds(*time).count();
   const timespec until{.tv_sec = end / 1'000'000'000, .tv_nsec = end % 1'000'000'000};
   Event::Waiter waiter(events);
   waiter.listen();

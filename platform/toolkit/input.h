@@ -45,7 +45,7 @@ struct Mouse {
   bool lets_go() const { return releases() || action == cancel; }  // a press of the left button ends, either way
 };
 
-// One of the desktop's by its CSS name, or a picture. With neither, a widget has the cursor of its parent.
+// A cursor of the desktop's by its CSS name, or a picture. With neither, a widget has the cursor of its parent.
 struct Cursor {
   std::string name;
   std::shared_ptr<const draw::Image> image;

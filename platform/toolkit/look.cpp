@@ -65,6 +65,7 @@ Rect choice_mark(Canvas& canvas, Rect r, unsigned state, double radius) {
   return mark;
 }
 
+// Arrows grow darker under the pointer, and blue when pressed.
 Color arrow_color(unsigned state, Color usual) {
   if (state & disabled) return outline;
   if (state & pressed) return accent;
@@ -116,6 +117,7 @@ Color standing_out(Color color, Color to, double ratio, std::initializer_list<Co
 }  // namespace
 
 const Palette& palette() { return current; }
+// Pictures know from this whether to draw themselves for a dark ground.
 void use_palette(const Palette& palette) {
   current = palette;
   draw::use_dark_ground(luminance(palette.window) < .4);
@@ -124,6 +126,7 @@ void use_palette(const Palette& palette) {
 OnPaper::OnPaper() : before_(current) { use_palette({}); }
 OnPaper::~OnPaper() { use_palette(before_); }
 
+// Every shade is a mixture of what the theme has.
 Palette palette_of(const display::Theme& theme) {
   Palette p;
   p.window = theme.window;
@@ -271,6 +274,7 @@ void chevron(Canvas& canvas, Rect r, Direction to, Color color, double reach) {
 void tick(Canvas& canvas, Rect r, Color color) { stroke(canvas, r, color, 1.6, {{-2.6, .6}, {-.5, 2.8}, {3.6, -2}}); }
 void bullet(Canvas& canvas, Rect r, Color color) { canvas.rounded(r.middle(6, 6), color, 3); }
 
+// Two strokes at right angles.
 void cross(Canvas& canvas, Rect r, Color color) {
   for (auto turn : {Direction::right, Direction::down}) stroke(canvas, r, color, 1.2, {{-3.5, -3.5}, {3.5, 3.5}}, turn);
 }
@@ -303,6 +307,7 @@ static Color line_of_field(unsigned state) {
   return field_line;
 }
 
+// Gives the client area, whose ground is the caller's to paint.
 Rect border(Canvas& canvas, Rect r, Border kind, Color back, unsigned state, Color box_color) {
   Rect client = inside(r, kind);
   back = field_back(state, back);
@@ -351,6 +356,7 @@ void separator(Canvas& canvas, Rect r, Color color) {
 
 // ---- Buttons
 
+// A flat button has a plate only under the pointer. The default one is filled with the accent.
 Color button(Canvas& canvas, Rect r, unsigned state) {
   const bool is_flat = state & flat;
   const bool under_pointer = state & (hot | pressed);
@@ -370,7 +376,8 @@ Color button(Canvas& canvas, Rect r, unsigned state) {
     return selected_text;
   }
   const Color back = mix(window, accent, part);
-  const Color line = under_pointer || state & focused ? accent : outline;
+  const bool stands_out = under_pointer || state & focused;
+  const Color line = stands_out ? accent : outline;
   plate(canvas, r, back, line, 3);
   if (state & focused) canvas.ring(r.inset(1), mix(back, accent, .35), 2);
   return ink;
@@ -387,6 +394,7 @@ void radio_mark(Canvas& canvas, Rect r, unsigned state) {
   if (state & on) canvas.rounded(mark.inset(4), selected_text, 2.5);
 }
 
+// The line is drawn everywhere but behind the title.
 void group_box(Canvas& canvas, Rect r, Rect title, Border kind) {
   if (kind == Border::none) return;
   // All but the title's place: left and right of it, and everything below.
@@ -407,6 +415,7 @@ void drop_arrow(Canvas& canvas, Rect r, unsigned state) {
   chevron(canvas, r, Direction::down, arrow_color(state, frame));
 }
 
+// Two halves, each with its own state, and a line that parts them from the field.
 void spin_arrows(Canvas& canvas, Rect r, unsigned upper_state, unsigned lower_state) {
   canvas.fill({r.x, r.y + 1, 1, r.height - 2}, light);
   auto arrow = [&](Rect half, Direction to, unsigned state) {
@@ -430,6 +439,7 @@ Color row(Canvas& canvas, Rect r, unsigned state, Color back, Color text, double
   return ink_for(state, text);
 }
 
+// A line below, a shorter one to the next title, and the arrow by which the rows are sorted.
 void header(Canvas& canvas, Rect r, std::u16string_view title, draw::Align align, const Font& font, unsigned state,
             Sorted sorted) {
   canvas.fill(r, mix(mix(window, face, .7), accent, shading(state, .17, .07)));
@@ -453,6 +463,7 @@ void scroll_arrow(Canvas& canvas, Rect r, Direction to, unsigned state) {
   chevron(canvas, r, to, arrow_color(state, dark_shadow), 3);
 }
 
+// Thicker under the pointer, when it can be caught.
 void scroll_thumb(Canvas& canvas, Rect r, bool vertical, unsigned state) {
   if (state & disabled) return;
   const int32_t room = vertical ? r.width : r.height;
@@ -481,6 +492,7 @@ void track_thumb(Canvas& canvas, Rect r, unsigned state) {
   blob(canvas, r.x + gap, r.y + gap, r.width - 2 * gap, r.height - 2 * gap, accent_for(state), radius);
 }
 
+// A strip that grows, or a row of blocks.
 void progress_bar(Canvas& canvas, Rect r, double done, bool smooth, bool vertical, unsigned state) {
   const Color strong = accent_for(state);
   const Direction start = vertical ? Direction::down : Direction::left;
@@ -501,6 +513,7 @@ void progress_bar(Canvas& canvas, Rect r, double done, bool smooth, bool vertica
 
 void tab_page(Canvas& canvas, Rect r, Color back) { plate(canvas, r, back, outline); }
 
+// The selected tab is open towards its page, whose line it covers.
 Color tab(Canvas& canvas, Rect r, Direction side, unsigned state, Color back, Color text) {
   const Direction to_page = opposite(side);
   const bool across = side == Direction::up || side == Direction::down;
@@ -567,6 +580,7 @@ void toolbar_grip(Canvas& canvas, Rect r) {
   }
 }
 
+// Without a plate until the pointer comes.
 Color toolbar_button(Canvas& canvas, Rect r, unsigned state) {
   if (state & (pressed | on)) {
     const double part = state & pressed ? .28 : .14;
@@ -593,6 +607,7 @@ Color child_frame(Canvas& canvas, Rect r, bool active) {
   return frame;
 }
 
+// The sign alone, on a shade while the pointer is over it.
 void caption_button(Canvas& canvas, Rect r, Glyph glyph, Color color, unsigned state) {
   if (state & disabled) color = color.faded(.35);
   else if (state & (hot | pressed)) canvas.rounded(r, ink.faded(state & pressed ? .2 : .1), 3);

@@ -15,7 +15,7 @@ using draw::Canvas, draw::Color, draw::Font, draw::mix, draw::Point, draw::Rect,
 
 // ---- Colours. Every other shade is a mixture of these, or of those that a script chose.
 
-// These are ours. With a desktop they follow its theme.
+// The values here are our own. With a desktop, the colours follow its theme.
 struct Palette {
   Color window = Color::hex(0xFFFFFF);  // of fields and lists
   Color ink = Color::hex(0x1F242B);     // their text
@@ -163,7 +163,11 @@ enum class Border : uint8_t { none, shadow, box, resizable, lowered = 5, raised 
 Rect inside(Rect, Border);  // the client area
 // Paints the border only, its second pixel in the background's colour. Gives the client area.
 Rect border(Canvas&, Rect, Border, Color back = window, unsigned state = normal, Color box_color = frame);
-inline Color field_back(unsigned state, Color back) { return state & disabled && back == window ? Color(face) : back; }
+// A disabled field looks like the window around it, unless it has a colour of its own.
+inline Color field_back(unsigned state, Color back) {
+  const bool plain = back == window;
+  return plain && state & disabled ? Color(face) : back;
+}
 
 enum class Edge : uint8_t { raised, sunken, etched };
 void edge(Canvas&, Rect, Edge);

@@ -10,6 +10,7 @@ constexpr int32_t shortest_thumb = 18;  // pixels
 
 }  // namespace
 
+// Where the position would be after the request, within the range.
 int32_t Scroller::target(Request request) const {
   const int64_t now = range.position;
   const int64_t page = range.page_step ? range.page_step : std::max(range.page, 1);
@@ -45,6 +46,7 @@ Scroller::Thumb Scroller::thumb() const {
   return {arrow_length() + int32_t(from_arrow), size, travel};
 }
 
+// From the first arrow to the last, in the order in which they lie.
 Scroller::Part Scroller::part_at(Point p) const {
   if (!bounds.contains(p) || !range.last()) return Part::none;
   const int32_t at = along(p);
@@ -63,18 +65,21 @@ void Scroller::paint(Canvas& canvas, Color back, bool enabled, bool focused) con
   if (!enabled || !range.last()) state = look::disabled;
   const auto state_of = [&](Part part) { return state | look::when(pressed_ == part, look::pressed); };
   const auto strip = [&](int32_t start, int32_t size) {
-    return vertical ? Rect{bounds.x, bounds.y + start, bounds.width, size}
-                    : Rect{bounds.x + start, bounds.y, size, bounds.height};
+    if (vertical) return Rect{bounds.x, bounds.y + start, bounds.width, size};
+    return Rect{bounds.x + start, bounds.y, size, bounds.height};
   };
+  const look::Direction back_way = vertical ? up : left;
+  const look::Direction on_way = look::opposite(back_way);
   const int32_t arrow = arrow_length();
   look::scroll_track(canvas, bounds, back);
-  look::scroll_arrow(canvas, strip(0, arrow), vertical ? up : left, state_of(Part::line_back));
-  look::scroll_arrow(canvas, strip(length() - arrow, arrow), vertical ? down : right, state_of(Part::line_on));
+  look::scroll_arrow(canvas, strip(0, arrow), back_way, state_of(Part::line_back));
+  look::scroll_arrow(canvas, strip(length() - arrow, arrow), on_way, state_of(Part::line_on));
   if (const Thumb t = thumb(); t.length && enabled)
     look::scroll_thumb(canvas, strip(t.start, t.length), vertical, state_of(Part::thumb));
   if (focused) look::focus_ring(canvas, bounds);
 }
 
+// The first step comes at once, the others with `repeat`.
 std::optional<Scroller::Request> Scroller::press(Point p) {
   pointer_ = p;
   grip_ = along(p) - thumb().start;
@@ -83,6 +88,7 @@ std::optional<Scroller::Request> Scroller::press(Point p) {
   return repeat();
 }
 
+// The thumb follows the pointer, and asks for a position only when it has reached another.
 std::optional<Scroller::Request> Scroller::drag(Point p) {
   const bool moved = along(p) != along(pointer_);
   pointer_ = p;
@@ -103,6 +109,7 @@ std::optional<Scroller::Request> Scroller::repeat() {
   return Request{code, 0};
 }
 
+// Only dragging has a last request of its own.
 std::optional<Scroller::Request> Scroller::release() {
   const Part released = std::exchange(pressed_, Part::none);
   if (released != Part::thumb) return {};

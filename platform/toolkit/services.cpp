@@ -25,6 +25,7 @@ std::vector<std::string> clipboard_types() {
   return types;
 }
 
+// All forms of the same thing. Whoever pastes takes the one that it understands best.
 void set_clipboard(std::vector<display::Clip> forms) {
   if (display::Display* display = desktop().display()) return display->set_clipboard(std::move(forms));
   Clips clips;
@@ -97,6 +98,7 @@ Ref<Widget> owner_of_boxes() {
   return *last;
 }
 
+// The dialog belongs to the desktop, so all that we can do is wait for its event.
 std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
   static thread_local int32_t last_request = 0;
   Desktop::State& s = Desktop::State::of_thread();
@@ -132,11 +134,13 @@ void paint_for_paper(const std::function<void()>& paint) {
   renew_colors();
 }
 
+// What lies behind a see-through widget is only a colour here.
 draw::ImageRef picture_of(Widget& widget, int32_t scale) {
   draw::Surface surface(widget.bounds().size(), scale);
   {
     Canvas canvas = surface.canvas();
-    canvas.fill(canvas.clip(), widget.parent() ? widget.parent()->back_color() : look::window);
+    const Color ground = widget.parent() ? widget.parent()->back_color() : Color(look::window);
+    canvas.fill(canvas.clip(), ground);
     widget.render(canvas);
   }
   return surface.image();

@@ -2,10 +2,12 @@
 
 #include <sys/time.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <ctime>
 #include <map>
 #include <mutex>
+
 #include "platform/text/characters.h"
 #include "platform/text/text.h"
 #include "platform/thread/thread.h"
@@ -13,20 +15,22 @@
 namespace kx {
 namespace {
 
-constexpr uint32_t minute = 60'000;
+constexpr uint32_t minute = 60'000;      // milliseconds
 constexpr uint32_t most_of_a_kind = 10;  // in a minute
 constexpr size_t most_kinds = 100;       // what goes beyond them is all of one kind
 constexpr size_t longest = 4000;
 
+// Lines that say much the same, within a minute from the first one.
 struct Kind {
   uint32_t begun;
   uint32_t count = 0;
-  std::u16string last;
+  std::u16string last;  // of those that weren't written
 };
 
+// After the minute people learn what they haven't seen.
 void tell_count(const Kind& kind) {
-  if (kind.count > most_of_a_kind)
-    write_log(format_text(u"%d more like this: %s", kind.count - most_of_a_kind, kind.last));
+  if (kind.count <= most_of_a_kind) return;
+  write_log(format_text(u"%d more like this: %s", kind.count - most_of_a_kind, kind.last));
 }
 
 }  // namespace
@@ -38,9 +42,11 @@ void write_log(std::u16string_view line) {
   localtime_r(&now.tv_sec, &local);
   char time[32];
   std::strftime(time, sizeof time, "%Y-%m-%d %H:%M:%S", &local);
+
+  // Whoever is logged can't add lines of his own.
   std::string text = to_utf8(line);
-  for (char& c : text)
-    if (uint8_t(c) < ' ') c = ' ';  // whoever is logged can't add lines
+  std::ranges::replace_if(
+      text, [](char c) { return uint8_t(c) < ' '; }, ' ');
   std::fprintf(stderr, "%s.%03d %s\n", time, int(now.tv_usec / 1000), text.c_str());
 }
 
@@ -48,16 +54,20 @@ void write_log_sparingly(std::u16string_view line, std::u16string_view kind_name
   static std::mutex mutex;
   static std::map<std::u16string, Kind, std::less<>> kinds;
   const uint32_t now = tick_count();
+
   // Lines that differ in their numbers only are of one kind.
   std::u16string name(kind_name.empty() ? line : kind_name);
   if (kind_name.empty()) std::erase_if(name, is_digit);
   line = line.substr(0, longest);
+
+  // Kinds whose minute is over are forgotten.
   const std::lock_guard lock(mutex);
   std::erase_if(kinds, [&](const auto& known) {
     const bool over = now - known.second.begun >= minute;
     if (over) tell_count(known.second);
     return over;
   });
+
   if (kinds.size() >= most_kinds && !kinds.contains(name)) name.clear();
   Kind& kind = kinds.try_emplace(std::move(name), Kind{now}).first->second;
   ++kind.count;

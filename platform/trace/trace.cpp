@@ -9,6 +9,7 @@
 namespace kx {
 
 bool DebugTrace::open(const std::string& path) {
+  // The disk may be slow, so other threads go on writing to the old file meanwhile.
   FileDescriptor file;
   constexpr int flags = O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC;
   if (!path.empty()) file = FileDescriptor(::open(path.c_str(), flags, 0666));
@@ -35,6 +36,7 @@ void DebugTrace::switch_on(bool on) {
   update();
 }
 
+// Works out which levels are on, for the test that each run pays for.
 void DebugTrace::update() {
   const bool is_active = switched_on_ && file_;
   for (const int i : {0, 1}) active_[i].store(is_active ? levels_[i] : 0, std::memory_order_relaxed);

@@ -32,10 +32,10 @@ class DebugTrace {
   void write_line(std::u16string_view text);
   void update();
 
-  std::atomic<uint64_t> active_[2] = {};
+  std::atomic<uint64_t> active_[2] = {};  // one bit for each level that is written
   std::atomic<int> depth_ = 0;
-  std::mutex mutex_;  // guards what follows
-  uint64_t levels_[2] = {};
+  std::mutex mutex_;         // guards what follows
+  uint64_t levels_[2] = {};  // those that are wanted, whether the trace is on or not
   bool switched_on_ = false;
   FileDescriptor file_;
 };

@@ -12,6 +12,7 @@ constexpr VersionRange versions{.file = "libxml2.so.", .oldest = 2, .latest = 40
 
 xmlFreeFunc* free_text;  // a variable of the library
 
+// Finds all functions in a version of the library; false when it lacks one.
 bool bind(void* library, int) {
   const auto find = [&](auto& function, const char* name) {
     function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(::dlsym(library, name));

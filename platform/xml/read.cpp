@@ -10,6 +10,7 @@
 namespace kx {
 namespace {
 
+// A document on its way to its reader, who may have had enough, or thrown.
 struct Reading {
   XmlContent& content;
   XmlProblem& problem;

@@ -12,6 +12,7 @@
 namespace kx {
 namespace {
 
+// Each of libxml2's types has its own function that frees it.
 struct Free {
   void operator()(xmlParserCtxt* p) const { xmlFreeParserCtxt(p); }
   void operator()(xmlDoc* p) const { xmlFreeDoc(p); }
@@ -32,11 +33,13 @@ xmlParserInputPtr open_grammar(const char* url, const char*, xmlParserCtxtPtr pa
   const std::u16string lower = to_lower(to_utf16(name));
   const bool is_grammar = lower.ends_with(u".dtd") || lower.ends_with(u".xsd");
   if (!is_local(name) || !is_grammar) return nullptr;
-  return xmlNewInputFromFile(parser, name.starts_with("file:") ? url : native_path(to_utf16(name)).c_str());
+  if (name.starts_with("file:")) return xmlNewInputFromFile(parser, url);
+  return xmlNewInputFromFile(parser, native_path(to_utf16(name)).c_str());
 }
 
+// The first problem is the one that counts.
 void note(XmlProblem& problem, const xmlError* error) {
-  if (!error || problem.line) return;  // the first one counts
+  if (!error || problem.line) return;
   problem.kind = u"Warning";
   if (error->level == XML_ERR_ERROR) problem.kind = u"Error";
   if (error->level == XML_ERR_FATAL) problem.kind = u"Fatal error";
@@ -58,8 +61,11 @@ std::string schema_of(const xmlDoc* document, const std::string& path) {
     const Held<xmlChar> value(xmlGetNsProp(root, reinterpret_cast<const xmlChar*>(name), space));
     return std::string(value ? reinterpret_cast<const char*>(value.get()) : "");
   };
-  std::string location = root->ns ? "" : attribute("noNamespaceSchemaLocation");
-  const std::string own = root->ns && root->ns->href ? reinterpret_cast<const char*>(root->ns->href) : "";
+  std::string location;
+  std::string own;  // the root's namespace
+  if (!root->ns) location = attribute("noNamespaceSchemaLocation");
+  else if (root->ns->href) own = reinterpret_cast<const char*>(root->ns->href);
+  // Namespaces and places in turns. The root's own is the best; without it, the first one is taken.
   std::istringstream pairs(attribute("schemaLocation"));
   std::string name;
   std::string place;
@@ -69,6 +75,7 @@ std::string schema_of(const xmlDoc* document, const std::string& path) {
   return std::filesystem::path(path).parent_path() / native_path(to_utf16(location));
 }
 
+// False also when the schema itself can't be read.
 bool check_schema(xmlDoc* document, const std::string& file, XmlProblem& problem) {
   const Held<xmlSchemaParserCtxt> parser(xmlSchemaNewParserCtxt(file.c_str()));
   if (!parser) return false;

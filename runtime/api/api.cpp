@@ -12,6 +12,7 @@
 namespace kx::api {
 namespace {
 
+// What FN_GetLastError answers. The record points into the texts beside it.
 struct LastError {
   std::string text;
   std::string group;
@@ -22,13 +23,14 @@ struct LastError {
 };
 thread_local LastError last_error;
 
-void note(const ErrorStruct& e) {
-  LastError& l = last_error;
-  l.text = to_utf8(with_details(e));
-  l.group = to_utf8(e.group_name);
-  l.class_name = to_utf8(e.class_name);
-  l.routine = to_utf8(e.routine_name);
-  l.record = {e.number, l.text.c_str(), l.group.c_str(), l.class_name.c_str(), l.routine.c_str(), e.line};
+void note(const ErrorStruct& error) {
+  LastError& last = last_error;
+  last.text = to_utf8(with_details(error));
+  last.group = to_utf8(error.group_name);
+  last.class_name = to_utf8(error.class_name);
+  last.routine = to_utf8(error.routine_name);
+  last.record = {error.number,         last.text.c_str(), last.group.c_str(), last.class_name.c_str(),
+                 last.routine.c_str(), error.line};
 }
 
 // What stands before the bytes of an answer.
@@ -38,9 +40,11 @@ struct alignas(std::max_align_t) Head {
   Head* next;
 };
 
-// All answers that haven't been freed, so that any other pointer is left alone. The memory of one that was freed rests
-// for a while, of long ones only the beginning: freeing it a second time doesn't hit a new answer, and a host that
-// still reads it finds no other's text.
+// All answers that haven't been freed, so that any other pointer is left alone. The memory of a freed answer rests for
+// a while (of a long one only the beginning): then freeing it a second time doesn't hit a new answer, and a host that
+// still reads it finds no other answer's text.
+//
+// Hosts free answers on any thread, so the answers are spread over parts with a lock each, by address.
 class Answers {
  public:
   void add(Head* answer) {
@@ -59,24 +63,28 @@ class Answers {
       Head** link = &part.row_of(pointer);
       while (*link && *link != pointer) link = &(*link)->next;
       if (!*link) return;
-      Head* const answer = std::exchange(*link, (*link)->next);
+      Head* const answer = *link;
+      *link = answer->next;
       parts = std::move(answer->parts);
-      void* const shorter =
-          answer->size > longest_resting ? std::realloc(static_cast<void*>(answer), longest_resting) : nullptr;
-      oldest = std::exchange(part.resting[part.rested++ % std::size(part.resting)], shorter ? shorter : answer);
+      void* shorter = nullptr;
+      if (answer->size > longest_resting) shorter = std::realloc(static_cast<void*>(answer), longest_resting);
+      // It takes the place of the one that has rested longest.
+      void*& place = part.resting[part.rested % std::size(part.resting)];
+      ++part.rested;
+      oldest = std::exchange(place, shorter ? shorter : answer);
     }
     std::free(oldest);
   }
 
  private:
-  static constexpr size_t longest_resting = 1024;
+  static constexpr size_t longest_resting = 1024;  // bytes
   static constexpr size_t part_count = 64;
   static constexpr size_t row_count = 128;
-  struct alignas(64) Part {
+  struct alignas(64) Part {  // a cache line of its own
     std::mutex mutex;
-    Head* rows[row_count] = {};
+    Head* rows[row_count] = {};  // the first answer of each list
     void* resting[16] = {};
-    size_t rested = 0;
+    size_t rested = 0;  // all so far
     Head*& row_of(const void* pointer) { return rows[uintptr_t(pointer) / 16 / part_count % row_count]; }
   };
   Part& part_of(const void* pointer) { return parts_[uintptr_t(pointer) / 16 % part_count]; }
@@ -117,6 +125,7 @@ void throw_pending(ObThis* s) {
 
 // ---- Runtimes
 
+// What stands behind a host's FNRuntime.
 struct HostedRuntime {
   HostedRuntime(ObThis* s, std::shared_ptr<MessageQueue> queue) : session(s), queue(std::move(queue)) {}
 
@@ -125,9 +134,19 @@ struct HostedRuntime {
   OneThread thread;
   pthread_t user = ::pthread_self();  // the last one that has had a turn
 
-  std::mutex mutex;  // guards the next one
+  std::mutex mutex;  // guards `dropped`
   std::vector<const OBPlace*> dropped;
   std::atomic<bool> has_dropped = false;
+
+  // Why this thread can't have a turn although no other one has it; null when it can. Only sessions without windows may
+  // change from thread to thread.
+  const char* refusal(ObThis* s) const {
+    if (!session) return "there is no such runtime";  // it has ended just now
+    if (!on_owner_thread(s)) return "the runtime belongs to another thread";
+    const bool has_windows = s->app_info && s->app_info->windows;
+    if (user != ::pthread_self() && has_windows) return "the runtime has windows, and so belongs to another thread";
+    return nullptr;
+  }
 
   void forget_dropped() {
     if (!has_dropped.exchange(false)) return;
@@ -165,7 +184,9 @@ void Host::mark(ObThis* s) {
 }
 
 FNRuntime* adopt(ObThis* s) {
-  return host(s).handle = runtimes().add(std::make_shared<HostedRuntime>(s, MessageQueue::of_thread()));
+  FNRuntime* const handle = runtimes().add(std::make_shared<HostedRuntime>(s, MessageQueue::of_thread()));
+  host(s).handle = handle;
+  return handle;
 }
 
 void forget(FNRuntime* runtime) {
@@ -176,12 +197,7 @@ std::shared_ptr<MessageQueue> queue_of(FNRuntime* runtime) { return find(runtime
 
 Turn::Turn(FNRuntime* runtime) : runtime_(find(runtime)), session(runtime_->session) {
   if (!runtime_->thread.enter()) fail("the runtime is at work on another thread");
-  const char* refusal = nullptr;
-  if (!runtime_->session) refusal = "there is no such runtime";  // it has ended just now
-  else if (!on_owner_thread(session)) refusal = "the runtime belongs to another thread";
-  else if (runtime_->user != ::pthread_self() && session->app_info && session->app_info->windows)
-    refusal = "the runtime has windows, and so belongs to another thread";
-  if (refusal) {
+  if (const char* const refusal = runtime_->refusal(session)) {
     runtime_->thread.leave();
     fail(refusal);
   }
@@ -222,13 +238,14 @@ Call::Call(FNRuntime* runtime)
 Call::~Call() {
   --host(session).calls;
   session->engine.evaluating = was_evaluating_;
-  if (OB_OBJECT_BASE* left = std::exchange(session->engine.pending_exception, outer_exception_.object))
-    ob_let_go(session, left);
+  OB_OBJECT_BASE* const left = std::exchange(session->engine.pending_exception, outer_exception_.object);
+  if (left) ob_let_go(session, left);
   if (outer_exception_.object) ob_clear_instance_ref_no_del(session, &outer_exception_);
 }
 
 Scripts::~Scripts() {
-  if (OB_OBJECT_BASE* left = std::exchange(session_->engine.pending_exception, nullptr)) ob_let_go(session_, left);
+  OB_OBJECT_BASE* const left = std::exchange(session_->engine.pending_exception, nullptr);
+  if (left) ob_let_go(session_, left);
 }
 
 // ---- Arguments
@@ -248,11 +265,9 @@ uint16_t kind_of(int kind) {
 
 ClassPlace class_of(ObThis* s, OBClass handle) {
   const ClassPlace type = handle ? ob_find_class(s, handle) : ClassPlace();
-  if (!type) {
-    throw_pending(s);
-    fail("there is no such class");
-  }
-  return type;
+  if (type) return type;
+  throw_pending(s);
+  fail("there is no such class");
 }
 
 ClassPlace object_class_of(ObThis* s, OBClass handle) {

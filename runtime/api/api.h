@@ -25,15 +25,18 @@ namespace kx::api {
 // ---- Failures
 
 [[noreturn]] inline void fail(const std::string& text) { throw std::runtime_error(text); }
+// Answers 1, which most functions of the interface answer after success.
 inline int need(bool holds, const std::string& otherwise) {
   if (!holds) fail(otherwise);
   return 1;
 }
+// What a pointer of the host's leads to, or a failure in place of a null.
 template <class T>
 T& given(T* argument) {
   if (!argument) fail("an argument is missing");
   return *argument;
 }
+// An array of the host's, which may only be null when it is empty.
 template <class T>
 std::span<T> given(T* items, size_t count) {
   return {count ? &given(items) : nullptr, count};
@@ -44,6 +47,8 @@ void note_failure();  // what is being caught: an ErrorStruct or any exception
 // The pending exception becomes the failure.
 void throw_pending(ObThis*);
 
+// Every function of the interface runs within this: no exception reaches the host. After a failure, which
+// FN_GetLastError then describes, the host gets `failed`.
 template <class Work, class Result = std::invoke_result_t<Work>>
 Result guarded(Work&& work, std::type_identity_t<Result> failed = {}) noexcept {
   try {
@@ -58,6 +63,7 @@ Result guarded(Work&& work, std::type_identity_t<Result> failed = {}) noexcept {
 
 // ---- Runtimes
 
+// What a session keeps for the host that uses it.
 struct Host : FeatureState {
   explicit Host(ObThis* s) : session(s) {}
   ~Host() override;
@@ -75,7 +81,7 @@ struct Host : FeatureState {
   std::unique_ptr<Plugin> plugin;
 
   RTDebugger debugger = {};
-  uint64_t stop = 0;   // the number of the one at which the script stands, or 0
+  uint64_t stop = 0;   // the number of the stop at which a script stands now, or 0
   uint64_t stops = 0;  // all so far
   std::map<int32_t, BreakRequest> breakpoints;
 
@@ -88,8 +94,8 @@ inline FNRuntime* handle_of(const ObThis* s) {
   return known ? known->handle : nullptr;
 }
 
-FNRuntime* adopt(ObThis*);
-void forget(FNRuntime*);
+FNRuntime* adopt(ObThis*);                           // gives a session the handle by which the host knows it
+void forget(FNRuntime*);                             // the session has ended
 std::shared_ptr<MessageQueue> queue_of(FNRuntime*);  // of the thread that made it; for any thread
 bool has_listener(const FNRuntime*);
 
@@ -131,6 +137,7 @@ class Call {
   const bool was_evaluating_;
 };
 
+// Does the work of one call of the host in the runtime's session.
 template <class Work, class Result = std::invoke_result_t<Work, ObThis*>>
 Result with(FNRuntime* runtime, Work&& work, std::type_identity_t<Result> failed = {}) noexcept {
   const auto within_call = [&] {
@@ -169,17 +176,17 @@ void set_services(ObThis*, const FNServices*);
 inline std::u16string wide(const char* text) { return to_utf16(text ? text : ""); }
 inline std::string quoted(const char* text) { return "'" + std::string(text ? text : "") + "'"; }
 std::vector<std::u16string> wide(const char* const* texts, size_t count);
-uint16_t kind_of(int kind);
-ClassPlace class_of(ObThis*, OBClass);  // fails when there is none
-ClassPlace object_class_of(ObThis*, OBClass);
+uint16_t kind_of(int kind);                    // of a library's objects, as the host numbers them
+ClassPlace class_of(ObThis*, OBClass);         // fails when there is none
+ClassPlace object_class_of(ObThis*, OBClass);  // fails for an enumeration, too
 inline OBClass handle_of(const ClassPlace& type) { return type ? type.handle() : 0; }
 
 // ---- Values
 
-OBValue* new_value(ObThis*, const OBDATA&);   // a copy; objects and structures are shared
-OBValue* take_value(ObThis*, OBDATA result);  // of a call or an expression
-OBDATA& node_of(ObThis*, const OBValue*);
-OB_OBJECT_BASE& object_of(ObThis*, const OBValue*);
+OBValue* new_value(ObThis*, const OBDATA&);          // a copy; objects and structures are shared
+OBValue* take_value(ObThis*, OBDATA result);         // of a call or an expression
+OBDATA& node_of(ObThis*, const OBValue*);            // fails for a value that the runtime doesn't have
+OB_OBJECT_BASE& object_of(ObThis*, const OBValue*);  // fails when the value has none
 std::u16string value_text(ObThis*, const OBDATA&);
 // As a script assigns, through a reference to `place`. Fails when the types don't agree.
 void assign(ObThis*, const OBDATA& place, RefPackage& to, const OBDATA& value);

@@ -16,19 +16,22 @@ void choose_application(ObThis* s, const char* name) {
   if (name && *name) ob_set_default_appl(s, {}, wide(name));
 }
 
-OB_BUILD_REQUEST request_of(const OBBuildRequest& r) {
-  need(r.output && *r.output, "a build needs an output");
-  OB_BUILD_REQUEST request{wide(r.output), r.launcher ? r.launcher : "", wide(r.separate, r.separate_count),
-                           wide(r.objects, r.object_count)};
-  if (r.progress)
-    request.progress = [&r](std::u16string_view entry, std::u16string_view library) {
-      return r.progress(to_utf8(entry).c_str(), to_utf8(library).c_str(), r.context) != 0;
+// The result calls functions of `asked`, which must outlive it.
+OB_BUILD_REQUEST request_of(const OBBuildRequest& asked) {
+  need(asked.output && *asked.output, "a build needs an output");
+  OB_BUILD_REQUEST request{wide(asked.output), asked.launcher ? asked.launcher : "",
+                           wide(asked.separate, asked.separate_count), wide(asked.objects, asked.object_count)};
+  request.machine_code = asked.machine_code;
+  if (asked.progress)
+    request.progress = [&asked](std::u16string_view entry, std::u16string_view library) {
+      return asked.progress(to_utf8(entry).c_str(), to_utf8(library).c_str(), asked.context) != 0;
     };
-  request.machine_code = r.machine_code;
-  if (r.compiling) request.compiling = [&r](size_t done, size_t of) { return r.compiling(done, of, r.context) != 0; };
+  if (asked.compiling)
+    request.compiling = [&asked](size_t done, size_t of) { return asked.compiling(done, of, asked.context) != 0; };
   return request;
 }
 
+// The messages of a build that has failed become the text of the failure, a line each.
 template <class Work>
 int build(FNRuntime* runtime, const OBBuildRequest* request, Work&& work) {
   return as_tool(runtime, [&](ObThis* s) {
@@ -37,15 +40,20 @@ int build(FNRuntime* runtime, const OBBuildRequest* request, Work&& work) {
     const BuildResult result = work(s, request_of(*request));
     host(s).build_messages = result.messages;
     std::u16string lines;
-    for (const std::u16string& message : result.messages) lines += (lines.empty() ? u"" : u"\n") + message;
+    for (const std::u16string& message : result.messages) {
+      if (!lines.empty()) lines += u"\n";
+      lines += message;
+    }
     return need(result.done, lines.empty() ? "the build was cancelled" : to_utf8(lines));
   });
 }
 
+// The entry with all that it uses, as a tree.
 OBReport record(Answer& answer, const ReportEntry& entry) {
   auto& children = answer.make<std::vector<OBReport>>();
   for (const ReportEntry& child : entry.children) children.push_back(record(answer, child));
-  return {answer.text(entry.library), answer.text(entry.name), entry.library.empty() ? 0 : entry.kind, children.data(),
+  const bool is_found = !entry.library.empty();
+  return {answer.text(entry.library), answer.text(entry.name), is_found ? entry.kind : 0, children.data(),
           children.size()};
 }
 

@@ -19,11 +19,9 @@ RoutineFilter filter_of(int which) {
 }
 
 OBClass found(ObThis* s, const ClassPlace& type, const char* name) {
-  if (!type) {
-    throw_pending(s);
-    fail("there is no class " + quoted(name));
-  }
-  return type.handle();
+  if (type) return type.handle();
+  throw_pending(s);
+  fail("there is no class " + quoted(name));
 }
 
 const OBClass* answer_classes(const std::vector<ClassPlace>& types, size_t* count) {
@@ -35,27 +33,29 @@ const uint16_t* answer_slots(const std::vector<uint16_t>& slots, size_t* count) 
 }
 
 OBPrototype record(Answer& answer, ObThis* s, const ClassPlace& type, uint16_t slot) {
-  const std::optional<PrototypeInfo> p = kx::ob_get_proto_info(s, type, slot);
-  need(p.has_value(), "the class has nothing in that slot");
+  const std::optional<PrototypeInfo> info = kx::ob_get_proto_info(s, type, slot);
+  need(info.has_value(), "the class has nothing in that slot");
   auto& arguments = answer.make<std::vector<OBArgument>>();
-  for (const ArgumentInfo& a : p->arguments)
-    arguments.push_back({answer.text(a.name), answer.text(a.type_name), answer.text(a.bounds), a.mode});
+  for (const ArgumentInfo& argument : info->arguments)
+    arguments.push_back(
+        {answer.text(argument.name), answer.text(argument.type_name), answer.text(argument.bounds), argument.mode});
   auto& exceptions = answer.make<std::vector<OBClass>>();
-  for (const ClassPlace& exception : p->exceptions) exceptions.push_back(handle_of(exception));
-  return {answer.text(p->name),
-          answer.text(p->return_type),
-          answer.text(p->signature),
-          answer.text(p->library),
-          p->event && p->event_id != 0xFFFF ? answer.text(FN_SysEvtName(p->event_id)) : "",
+  for (const ClassPlace& exception : info->exceptions) exceptions.push_back(handle_of(exception));
+  const bool is_system_event = info->event && info->event_id != 0xFFFF;
+  return {answer.text(info->name),
+          answer.text(info->return_type),
+          answer.text(info->signature),
+          answer.text(info->library),
+          is_system_event ? answer.text(FN_SysEvtName(info->event_id)) : "",
           arguments.data(),
           arguments.size(),
           exceptions.data(),
           exceptions.size(),
           handle_of(ob_type_vtable_module_srch(s, type, slot).owner),
           slot,
-          p->access,
-          p->event,
-          p->obsolete,
+          info->access,
+          info->event,
+          info->obsolete,
           ob_does_event_script_exist(s, type, slot)};
 }
 
@@ -78,23 +78,25 @@ const char* const* ob_get_objnames_of_class(FNRuntime* runtime, int kind, const 
 
 const OBHierarchyEntry* ob_build_hierarchy_list(FNRuntime* runtime, int kind, size_t* count) {
   return with(runtime, [&](ObThis* s) {
-    return answer_list(kx::ob_build_hierarchy_list(s, kind_of(kind)), count, [](Answer& a, const HierarchyEntry& e) {
-      return OBHierarchyEntry{a.text(e.name), e.type, int32_t(e.parent)};
-    });
+    const auto record = [](Answer& answer, const HierarchyEntry& entry) {
+      return OBHierarchyEntry{answer.text(entry.name), entry.type, int32_t(entry.parent)};
+    };
+    return answer_list(kx::ob_build_hierarchy_list(s, kind_of(kind)), count, record);
   });
 }
 
 // ---- Classes
 
+// The name of an object, or "window`control" for a class within one.
 OBClass ob_global_reference(FNRuntime* runtime, const char* name) {
   return with(runtime, [&](ObThis* s) {
     const std::u16string whole = to_lower(wide(name));
     const size_t quote = whole.find(u'`');
+    const bool is_within = quote != whole.npos;
     ClassPlace type = ob_find_class(s, std::u16string_view(whole).substr(0, quote));
-    if (!type && quote == whole.npos)  // only the running application is found by its name alone
+    if (!type && !is_within)  // only the running application is found by its name alone
       type = kx::ob_global_reference_in_lib(s, ob_find_lib_of_group(s, whole + u".apl"), whole, kind_application);
-    if (type && quote != whole.npos)
-      type = ob_find_class(s, type.group, ob_type_reference(*type.group, whole.substr(quote + 1)));
+    if (type && is_within) type = ob_find_class(s, type.group, ob_type_reference(*type.group, whole.substr(quote + 1)));
     return found(s, type, name);
   });
 }
@@ -147,7 +149,8 @@ const OBClass* ob_get_classes_within_group(FNRuntime* runtime, OBClass type, OBC
     OB_GROUP_DATA& group = *class_of(s, type).group;
     if (ancestor) return answer_classes(kx::ob_get_classes_within_group(s, group, class_of(s, ancestor)), count);
     std::vector<ClassPlace> all;
-    for (const TypeName& one : ob_list_group_classes(group)) all.push_back(ob_find_class(s, &group, one.id));
+    for (const TypeName& type_name : ob_list_group_classes(group))
+      all.push_back(ob_find_class(s, &group, type_name.id));
     return answer_classes(all, count);
   });
 }
@@ -161,8 +164,8 @@ const OBClass* ob_get_orphaned_classes(FNRuntime* runtime, OBClass type, size_t*
 const OBEnumValue* ob_get_enum_info(FNRuntime* runtime, OBClass type, size_t* count) {
   return with(runtime, [&](ObThis* s) {
     need(class_of(s, type).is_enum(), "the class is no enumeration");
-    return answer_list(kx::ob_get_enum_info(s, type), count, [](Answer& answer, const EnumValueInfo& one) {
-      return OBEnumValue{answer.text(one.name), one.value};
+    return answer_list(kx::ob_get_enum_info(s, type), count, [](Answer& answer, const EnumValueInfo& info) {
+      return OBEnumValue{answer.text(info.name), info.value};
     });
   });
 }
@@ -195,8 +198,9 @@ const OBPrototype* ob_lookup_routine_by_name(FNRuntime* runtime, OBClass handle,
 int32_t ob_find_method_by_signature(FNRuntime* runtime, OBClass handle, const char* name, const char* signature) {
   const auto work = [&](ObThis* s) {
     const ClassPlace type = object_class_of(s, handle);
-    const bool alone = kx::ob_lookup_routine_by_name(s, type, wide(name), RoutineFilter::both).size() <= 1;
-    need(alone || (signature && *signature), quoted(name) + " is overloaded");
+    const bool is_overloaded = kx::ob_lookup_routine_by_name(s, type, wide(name), RoutineFilter::both).size() > 1;
+    const bool has_signature = signature && *signature;
+    need(has_signature || !is_overloaded, quoted(name) + " is overloaded");
     const PrototypePlace place = kx::ob_find_method_by_signature(s, type, wide(name), wide(signature), false);
     need(bool(place), "the class has no such function or event: " + quoted(name));
     return int32_t(place.slot);
@@ -236,9 +240,9 @@ const char* const* FN_SysEvtNameSorted(size_t* count) {
 
 int ob_symbol_search(FNRuntime* runtime, OBClass type, const char* name, int flags, OBSymbol* result) {
   return with(runtime, [&](ObThis* s) {
+    const ClassPlace place = type ? object_class_of(s, type) : ClassPlace();
     const std::optional<Symbol> symbol =
-        ob_symbol_search_extended(s, type ? object_class_of(s, type) : ClassPlace(), wide(name), flags & OB_FIELDS_ONLY,
-                                  flags & OB_FROM_ANCESTOR);
+        ob_symbol_search_extended(s, place, wide(name), flags & OB_FIELDS_ONLY, flags & OB_FROM_ANCESTOR);
     need(symbol.has_value(), "there is no variable " + quoted(name));
     given(result) = {symbol->scope, handle_of(symbol->owner), symbol->is_private, symbol->is_object};
     return 1;

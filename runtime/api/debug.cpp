@@ -12,17 +12,21 @@ namespace {
 // Hosts' ids lie above those that the runtime gives to stops which no breakpoint has caused.
 std::atomic<int32_t> last_breakpoint = 1 << 30;
 
+// A place without a reason for a stop.
 RTStop record(Answer& texts, const CodePlace& place) {
-  const bool known = place.type && place.prototype < place.type->prototypes.size();
+  uint16_t slot = 0xFFFF;
+  const bool is_known = place.type && place.prototype < place.type->prototypes.size();
+  if (is_known) slot = place.type->prototypes[place.prototype].slot;
   return {0,
           0,
           class_handle(place.group->id, place.class_id),
-          known ? place.type->prototypes[place.prototype].slot : uint16_t(0xFFFF),
+          slot,
           place.line,
           texts.text(place.class_name()),
           texts.text(place.routine_name())};
 }
 
+// Where a script has stopped, and why.
 RTStop record(Answer& texts, const RT_BREAK& at) {
   const std::optional<CodePlace> place = at.left_script() ? std::nullopt : rt_code_place(at.session);
   if (!place) return {RT_LEFT_SCRIPT, 0, 0, 0, 0, "", ""};
@@ -41,9 +45,13 @@ RTStop record(Answer& texts, const RT_BREAK& at) {
   return stop;
 }
 
+// While the debugger looks at a stop. Scripts that it runs meanwhile can stop, too.
 class Stopped {
  public:
-  explicit Stopped(Host& state) : state_(state), outer_(std::exchange(state.stop, ++state.stops)) {}
+  explicit Stopped(Host& state) : state_(state), outer_(state.stop) {
+    ++state.stops;
+    state.stop = state.stops;
+  }
   ~Stopped() { state_.stop = outer_; }
 
  private:
@@ -69,6 +77,7 @@ void on_watch_end(const RT_WATCHPOINT& watchpoint, void* data) {
     state.debugger.on_watch_end(handle_of(state.session), watchpoint.id, state.debugger.context);
 }
 
+// For calls that need a debugger.
 template <class Work>
 auto attached(FNRuntime* runtime, Work&& work) {
   return with(runtime, [&](ObThis* s) {
@@ -77,6 +86,7 @@ auto attached(FNRuntime* runtime, Work&& work) {
   });
 }
 
+// For calls that need a script that stands still.
 template <class Work>
 auto at_stop(FNRuntime* runtime, Work&& work) {
   return attached(runtime, [&](ObThis* s) {
@@ -85,6 +95,7 @@ auto at_stop(FNRuntime* runtime, Work&& work) {
   });
 }
 
+// The class's own script or the ancestor's, as a request that still lacks its line.
 BreakRequest script_at(ObThis* s, OBClass type, uint16_t slot) {
   const ClassPlace place = object_class_of(s, type);
   const PrototypePlace script = ob_type_vtable_module_srch(s, place, slot);
@@ -103,7 +114,7 @@ int rt_start_debug(FNRuntime* runtime, const RTDebugger* debugger) {
   return with(runtime, [&](ObThis* s) {
     Host& state = host(s);
     need(given(debugger).on_break, "a debugger needs on_break");
-    if (s->debugger && !state.debugger.on_break) {  // it was prepared for one
+    if (s->debugger && !state.debugger.on_break) {  // prepare_debugging has made everything ready
       state.debugger = *debugger;
       return 1;
     }
@@ -129,15 +140,15 @@ int rt_stop_at_next_line(FNRuntime* runtime) {
 
 int32_t rt_breakpoint(FNRuntime* runtime, const RTBreakpoint* breakpoint) {
   return attached(runtime, [&](ObThis* s) {
-    const RTBreakpoint& b = given(breakpoint);
-    BreakRequest request = script_at(s, b.type, b.slot);
-    const std::u16string condition = wide(b.condition);
-    request.line = b.line;
-    request.pass_count = b.pass_count;
+    const RTBreakpoint& asked = given(breakpoint);
+    BreakRequest request = script_at(s, asked.type, asked.slot);
+    const std::u16string condition = wide(asked.condition);
+    request.line = asked.line;
+    request.pass_count = asked.pass_count;
     request.condition = condition;
     request.id = ++last_breakpoint;
     need(kx::rt_breakpoint(s, request), "the breakpoint can't be set");
-    request.condition = {};
+    request.condition = {};  // its text ends here
     host(s).breakpoints[request.id] = request;
     return request.id;
   });
@@ -146,7 +157,8 @@ int32_t rt_breakpoint(FNRuntime* runtime, const RTBreakpoint* breakpoint) {
 int rt_clear_breakpoint(FNRuntime* runtime, int32_t id) {
   return attached(runtime, [&](ObThis* s) {
     const auto known = host(s).breakpoints.extract(id);
-    return need(known && kx::rt_breakpoint(s, known.mapped(), false), "there is no such breakpoint");
+    const bool is_cleared = known && kx::rt_breakpoint(s, known.mapped(), false);
+    return need(is_cleared, "there is no such breakpoint");
   });
 }
 
@@ -207,7 +219,8 @@ const RTStop* ob_get_current_stack_location(FNRuntime* runtime) {
 
 int ob_dbg_pop_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
   return at_stop(runtime, [&](ObThis* s) {
-    return need(rt_code_place(s, count) && kx::ob_dbg_pop_call_stack_ntimes(s, count), "there aren't as many callers");
+    const bool has_taken = rt_code_place(s, count) && kx::ob_dbg_pop_call_stack_ntimes(s, count);
+    return need(has_taken, "there aren't as many callers");
   });
 }
 
@@ -233,6 +246,7 @@ int rt_set_pcode_to_line(FNRuntime* runtime, uint32_t line) {
 
 namespace {
 
+// A step of tracing, whose result becomes the failure unless it is success.
 template <class Work>
 int tracing(FNRuntime* runtime, Work&& work) {
   return with(runtime, [&](ObThis* s) {

@@ -38,6 +38,7 @@ class Options {
   const bool machine_code_;
 };
 
+// Making a session binds the thread to it; afterwards the thread is bound as before.
 FNRuntime* create(const FNOptions* given_options, ObThis* (*make)(const RuntimeOptions&)) {
   return guarded([&] {
     const Options options(given(given_options));
@@ -57,7 +58,8 @@ int destroy(FNRuntime* runtime) {
   ObThis* s = turn.session;
   need_idle(s, 0);
   need(!has_listener(runtime), "a server of the runtime listens");
-  const ThreadBinding keep(rt_get_current_this() == s ? nullptr : rt_get_current_this());
+  ObThis* const bound = rt_get_current_this();
+  const ThreadBinding keep(bound == s ? nullptr : bound);
   rt_add_task(s);
   ++host(s).calls;  // destructors may still call the host
   kx::rt_stop_debug(s);
@@ -70,14 +72,15 @@ int destroy(FNRuntime* runtime) {
   return 1;
 }
 
-int32_t tell_host(ObThis* s, const ErrorStruct* e, int32_t& show, int32_t& action) {
+// Lets the host's error handler decide whether an error is shown, and whether it ends the application.
+int32_t tell_host(ObThis* s, const ErrorStruct* from, int32_t& show, int32_t& action) {
   Answer texts;
-  const FNError error{e->number,
-                      texts.text(with_details(*e)),
-                      texts.text(e->group_name),
-                      texts.text(e->class_name),
-                      texts.text(e->routine_name),
-                      e->line};
+  const FNError error{from->number,
+                      texts.text(with_details(*from)),
+                      texts.text(from->group_name),
+                      texts.text(from->class_name),
+                      texts.text(from->routine_name),
+                      from->line};
   const int answer = host(s).on_error(handle_of(s), &error, host(s).error_context);
   show = answer & FN_ERROR_SHOW;
   action = answer & FN_ERROR_HALT ? error_halt : error_go_on;
@@ -86,12 +89,14 @@ int32_t tell_host(ObThis* s, const ErrorStruct* e, int32_t& show, int32_t& actio
 
 void need_application(ObThis* s) { need(s->app_info != nullptr, "this runtime can't run applications"); }
 
-// An error that ends the application meanwhile is the failure.
+// The work answers the text of its failure, or an empty one. An error that ends the application meanwhile goes before
+// that.
 template <class Work>
 int run(FNRuntime* runtime, Work&& work) {
   return with(runtime, [&](ObThis* s) {
     need_application(s);
-    s->ended_by_error = s->error_signalled = false;
+    s->ended_by_error = false;
+    s->error_signalled = false;
     const std::string failure = work(s);
     if (s->ended_by_error) throw rt_ending_error(s);
     return need(failure.empty(), failure);
@@ -123,8 +128,9 @@ void FN_SetMessageBoxHandler(FNMessageBoxHandler* handler, void* context) {
     const FNMessageBox box{own_title.c_str(), own_text.c_str(), int((style & box_icons) >> 4),
                            buttons.data(),    buttons.size(),   default_of_box(style)};
     const int answer = handler(handle_of(s), &box, context);
-    const bool known = answer == FN_BOX_ASK || std::ranges::count(buttons, answer);
-    return known ? MessageBoxButton(answer) : default_button;
+    const bool is_known = answer == FN_BOX_ASK || std::ranges::count(buttons, answer);
+    if (!is_known) return default_button;
+    return MessageBoxButton(answer);
   });
 }
 
@@ -137,8 +143,8 @@ FNRuntime* ob_mgr_init(const char* const* libraries, size_t count) {
   return guarded([&] {
     const ThreadBinding keep(rt_get_current_this());
     std::unique_ptr<ObThis, void (*)(ObThis*)> s(kx::ob_mgr_init(), ob_mgr_terminate);
-    need(ob_set_liblist(s.get(), wide(libraries, count)) && ob_open_typedef_group(s.get()),
-         "the libraries can't be used");
+    const bool is_ready = ob_set_liblist(s.get(), wide(libraries, count)) && ob_open_typedef_group(s.get());
+    need(is_ready, "the libraries can't be used");
     const std::vector<std::u16string> applications = ob_get_objnames_of_class(s.get(), kind_application);
     if (!applications.empty()) ob_set_default_appl(s.get(), {}, applications.front());
     host(s.get()).is_tool = true;
@@ -156,9 +162,11 @@ int FN_RunApplication(FNRuntime* runtime, const char* application, const char* c
   if (exit_value) *exit_value = 1;
   return run(runtime, [&](ObThis* s) {
     need_idle(s, 1);
-    const auto value = kx::FN_RunApplication(s, {.application = wide(application), .command_line = wide(command_line)});
-    if (exit_value && value) *exit_value = *value;
-    return value ? "" : no_application(application);
+    const std::optional<int32_t> value =
+        kx::FN_RunApplication(s, {.application = wide(application), .command_line = wide(command_line)});
+    if (!value) return no_application(application);
+    if (exit_value) *exit_value = *value;
+    return std::string();
   });
 }
 
@@ -167,7 +175,8 @@ int FN_RunWindow(FNRuntime* runtime, const char* application, const char* window
     need_idle(s, 1);
     const int32_t result = kx::FN_RunWindow(s, {.application = wide(application)}, wide(window_class), suspend);
     if (result < 0) return "the window " + quoted(window_class) + " can't be opened";
-    return result ? "" : no_application(application);
+    if (result == 0) return no_application(application);
+    return std::string();
   });
 }
 
@@ -311,17 +320,18 @@ void FN_TerminateHelperApps(void) {
 FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object) {
   if (object) *object = nullptr;
   return guarded([&] {
-    const FNPluginOptions& o = given(given_options);
-    const Options options(o.runtime);
+    const FNPluginOptions& asked = given(given_options);
+    const Options options(asked.runtime);
     const ThreadBinding keep(rt_get_current_this());
     auto plugin = std::make_unique<Plugin>();
     const auto prepare = [&](ObThis* s) {
       adopt(s);
-      set_services(s, o.services);
+      set_services(s, asked.services);
     };
-    const PluginStatus status = kx::FN_PluginStart({options.get(), wide(o.command_line), wide(o.object_class),
-                                                    bool(o.create_window), o.parent, o.width, o.height, prepare},
-                                                   *plugin);
+    const PluginStatus status =
+        kx::FN_PluginStart({options.get(), wide(asked.command_line), wide(asked.object_class),
+                            bool(asked.create_window), asked.parent, asked.width, asked.height, prepare},
+                           *plugin);
     ObThis* const s = plugin->runtime;
     if (!s) options.fail_to_start();
     const bool started = status == plugin_started && !s->ended_by_error;
@@ -329,8 +339,9 @@ FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object
     host(s).plugin = std::move(plugin);
     FNRuntime* const runtime = handle_of(s);
     if (started) return runtime;
+    // The reason has to be known before the session ends.
     const char* const what = status == plugin_no_window ? " can't be opened" : " can't be created";
-    ErrorStruct why{.text = to_utf16(quoted(o.object_class) + what)};
+    ErrorStruct why{.text = to_utf16(quoted(asked.object_class) + what)};
     if (s->ended_by_error) why = rt_ending_error(s);
     destroy(runtime);
     throw why;

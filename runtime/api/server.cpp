@@ -10,6 +10,7 @@ using namespace kx::api;
 
 namespace {
 
+// What stands behind a host's KXServer.
 struct Server {
   const std::unique_ptr<HostedServer> own;
   FNRuntime* const runtime;  // null: it needs none
@@ -21,6 +22,7 @@ LentObjects<KXServer, Server>& servers() {
   return *all;
 }
 
+// The function with which a feature's library makes a server. The library is loaded here, and stays.
 template <class Make>
 Make& maker(std::u16string_view library, const char* function) {
   void* const found = lasting_function(library, function);
@@ -68,9 +70,9 @@ const char* KX_GetServerAddress(KXServer* server) {
 
 int KX_GetServerCounters(KXServer* server, KXServerCounters* counters) {
   return guarded([&] {
-    const ServerCounters c = find(server)->own->counters();
-    given(counters) = {c.connections,    c.connections_opened, c.messages_received, c.messages_sent,
-                       c.bytes_received, c.bytes_sent,         c.stop_asked};
+    const ServerCounters now = find(server)->own->counters();
+    given(counters) = {now.connections,    now.connections_opened, now.messages_received, now.messages_sent,
+                       now.bytes_received, now.bytes_sent,         now.stop_asked};
     return 1;
   });
 }
@@ -79,7 +81,7 @@ int KX_EndServer(KXServer* server) {
   return guarded([&] {
     const std::shared_ptr<Server> ending = find(server);
     const std::lock_guard lock(ending->end_one_by_one);
-    find(server);
+    find(server);  // fails if another thread has ended it meanwhile
     need(ending->own->end(), "a call hangs outside of scripts");
     servers().end(server);
     return 1;

@@ -14,19 +14,23 @@ namespace {
 
 constexpr int32_t failed = int32_t(0x80004005);
 
+// Answers the questions of scripts about the program around them with the functions that the host has given. Without a
+// function for a question the service says that it is absent.
 class ServicesOfHost final : public HostContext,
                              public HostService,
                              public std::enable_shared_from_this<ServicesOfHost> {
  public:
   explicit ServicesOfHost(const FNServices& host) : host_(host) {}
 
+  // The host's own object comes first, if it is a service at all.
   OB_OBJECT_BASE* getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*) override {
-    if (OB_OBJECT_BASE* own = take_object(s, ask(s, host_.service, to_utf8(name).c_str()))) {
+    OB_OBJECT_BASE* const own = take_object(s, ask(s, host_.service, to_utf8(name).c_str()));
+    if (own) {
       if (object_is_a(s, own, class_handle(s->typedef_group_id, ids::type::service))) return own;
       ob_let_go(s, own);
     }
-    OB_OBJECT_BASE* const service =
-        ob_make_service(s, name, host_.fetch || host_.show || !(s->restrictions & no_internet));
+    const bool may_use_internet = host_.fetch || host_.show || !(s->restrictions & no_internet);
+    OB_OBJECT_BASE* const service = ob_make_service(s, name, may_use_internet);
     if (service) ob_set_host_service(s, service, shared_from_this());
     return service;
   }
@@ -53,9 +57,11 @@ class ServicesOfHost final : public HostContext,
   int32_t getKeywords(ObThis* s, std::u16string_view keyword, std::vector<std::u16string>& values) override {
     std::optional<OBDATA> answer = take(s, ask(s, host_.keyword, to_utf8(keyword).c_str()));
     if (!answer) return service_absent;
-    if (!answer->is_array()) values.push_back(value_text(s, *answer));
-    for (uint32_t i = 0; answer->is_array() && answer->array && i < answer->array->count; ++i)
-      values.push_back(value_text(s, *answer->array->at(i)));
+    if (!answer->is_array()) {
+      values.push_back(value_text(s, *answer));
+    } else if (const ScriptArray* const several = answer->array) {
+      for (uint32_t i = 0; i < several->count; ++i) values.push_back(value_text(s, *several->at(i)));
+    }
     ot_free_out_node(s, *answer);
     return 0;
   }
@@ -84,8 +90,8 @@ class ServicesOfHost final : public HostContext,
     return host_.fetch(handle_of(s), &what, value, host_.context) ? 0 : failed;
   }
 
-  // The answer, which has ceased to be one of the host's values. Objects go the other way, since they know who holds
-  // them.
+  // The host's answer, which isn't one of its values any more. Nothing if it has given none, or an object: objects know
+  // who holds them, so they take another way.
   static std::optional<OBDATA> take(ObThis* s, OBValue* answer) {
     const auto entry = host(s).values.extract(answer);
     if (!entry) return {};
@@ -94,13 +100,17 @@ class ServicesOfHost final : public HostContext,
     ot_free_out_node(s, node);
     return {};
   }
+  // The object of the host's answer; nobody holds it any more. Null if it has given none.
   static OB_OBJECT_BASE* take_object(ObThis* s, OBValue* answer) {
     const auto entry = host(s).values.extract(answer);
     if (!entry) return nullptr;
     OBDATA& node = entry.mapped();
     OB_OBJECT_BASE* const object = node.is_object() ? node.object : nullptr;
-    if (object) ob_clear_instance_ref_no_del(s, &node);
-    else ot_free_out_node(s, node);
+    if (!object) {
+      ot_free_out_node(s, node);
+      return nullptr;
+    }
+    ob_clear_instance_ref_no_del(s, &node);
     return object;
   }
 

@@ -1,6 +1,8 @@
 // include/kx/sources.h
 #include "kx/sources.h"
 
+#include <tuple>
+
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
 #include "runtime/api/api.h"
@@ -25,7 +27,7 @@ const CompilerEntries& compiler() {
 }
 
 ObjectText parsed(std::u16string text) {
-  compiler();
+  compiler();  // which reads the text for ObjectText
   return ObjectText(std::move(text));
 }
 
@@ -38,8 +40,8 @@ std::u16string stored_text(const LibraryObject& object) {
 LibraryObject object_named(const OBSource& source) {
   LibraryObject object{wide(source.library), wide(source.source)};
   need(!object.library.empty(), quoted(source.source) + " needs a library");
-  need(!ob_compiled_entry_name(object.source).empty() || ob_is_definition(object.source),
-       quoted(source.source) + " is no name of a source");
+  const bool is_source = !ob_compiled_entry_name(object.source).empty() || ob_is_definition(object.source);
+  need(is_source, quoted(source.source) + " is no name of a source");
   return object;
 }
 
@@ -48,14 +50,15 @@ LibraryObject library_object(ObThis* s, const ClassPlace& type) {
   return {ob_get_group_lib(s, type.group->id), ob_src_entry_name(type.group->entry_name)};
 }
 
-// The first error of the compiler is the failure.
-int compiled(ObThis* s, bool well, const char* otherwise = "the sources can't be compiled") {
+// Answers 1 when all went well, else fails with the compiler's first error.
+int compiled(ObThis* s, bool well, const char* without_errors = "the sources can't be compiled") {
   if (well) return 1;
-  for (const CompileError& e : compiler().errors(s))
-    if (!e.warning) fail(to_utf8(e.file) + ":" + std::to_string(e.line) + ": " + to_utf8(e.text));
-  fail(otherwise);
+  for (const CompileError& error : compiler().errors(s))
+    if (!error.warning) fail(to_utf8(error.file) + ":" + std::to_string(error.line) + ": " + to_utf8(error.text));
+  fail(without_errors);
 }
 
+// Work that compiles. The errors of the compilation before are forgotten first.
 template <class Work>
 int compiling(FNRuntime* runtime, Work&& work) {
   return as_tool(runtime, [&](ObThis* s) {
@@ -64,18 +67,19 @@ int compiling(FNRuntime* runtime, Work&& work) {
   });
 }
 
+// Overloads of a function have the same name; the blocks of that name before this one give the overload's number.
+uint32_t overload_of(const ObjectText& text, const SourceBlock& block) {
+  const auto identity = [](const SourceBlock& b) { return std::tie(b.kind, b.owner, b.name, b.is_event); };
+  uint32_t before = 0;
+  for (const SourceBlock* other = text.blocks().data(); other != &block; ++other)
+    if (identity(*other) == identity(block)) ++before;
+  return before;
+}
+
+// `block` lies in the text's own list.
 OBBlock record(Answer& answer, const ObjectText& text, const SourceBlock& block) {
-  const auto is_namesake = [&](const SourceBlock& b) {
-    return b.kind == block.kind && b.owner == block.owner && b.name == block.name && b.is_event == block.is_event;
-  };
-  return {int(block.kind),
-          answer.text(block.owner),
-          answer.text(block.name),
-          block.is_event,
-          uint32_t(std::count_if(text.blocks().data(), &block, is_namesake)),
-          answer.text(text.text_of(block)),
-          block.first_line,
-          block.last_line};
+  return {int(block.kind),          answer.text(block.owner),         answer.text(block.name), block.is_event,
+          overload_of(text, block), answer.text(text.text_of(block)), block.first_line,        block.last_line};
 }
 
 template <class Change>
@@ -87,6 +91,7 @@ const char* with_field_changed(const char* source, const char* field, Change&& c
   });
 }
 
+// Which script somebody edited last is stored with the class, so that a tool can open it again.
 void note_last_edit(ObThis* s, const ClassPlace& type, uint16_t slot) {
   const LibraryObject object = library_object(s, type);
   need(slot < type.entry->vtable.size(), "the class has no such slot");
@@ -94,16 +99,19 @@ void note_last_edit(ObThis* s, const ClassPlace& type, uint16_t slot) {
   host(s).last_edited[type.handle()] = slot;
 }
 
+// After an object was copied or moved: what the session has loaded of it doesn't hold any more.
 int moved(ObThis* s, bool done, const char* entry, const char* from, const char* to) {
   for (const char* const library : {from, to}) ob_forget_object(s, wide(library), wide(entry));
   return need(done, quoted(entry) + " is no object in " + quoted(from) + ", or a library can't be written");
 }
 
 std::u16string new_name(const char* name) {
-  need(is_identifier(wide(name)) && !compiler().is_word_reserved(wide(name)), quoted(name) + " is no name");
+  const bool is_free = is_identifier(wide(name)) && !compiler().is_word_reserved(wide(name));
+  need(is_free, quoted(name) + " is no name");
   return to_lower(wide(name));
 }
 
+// What the properties belong to: the class itself, or one of its members.
 PropertyOwner member_of(ObThis* s, const ClassPlace& type, const OBPropertyOwner& owner) {
   if (owner.of == OB_OF_CLASS) return {};
   if (owner.of == OB_OF_FIELD) {
@@ -163,9 +171,11 @@ int ob_compile_sources(FNRuntime* runtime, const OBSource* given_sources, size_t
     std::vector<ObjectSource> sources;
     for (const OBSource& source : given(given_sources, count)) {
       const LibraryObject object = object_named(source);
-      for (const ObjectSource& other : sources)
-        if (other.library == object.library && same_name(object_name(other.source), object_name(object.source)))
-          fail(quoted(source.source) + " is given twice");
+      for (const ObjectSource& other : sources) {
+        const bool is_same =
+            other.library == object.library && same_name(object_name(other.source), object_name(object.source));
+        need(!is_same, quoted(source.source) + " is given twice");
+      }
       sources.push_back({object, source.text ? wide(source.text) : stored_text(object)});
     }
     return compiled(s, kx::ob_compile_sources(s, sources));
@@ -182,8 +192,8 @@ int ob_compile_lib_entries(FNRuntime* runtime, const OBSource* sources, size_t c
 
 const OBCompileError* ob_get_compile_errors(FNRuntime* runtime, size_t* count) {
   return with(runtime, [&](ObThis* s) {
-    return answer_list(compiler().errors(s), count, [](Answer& answer, const CompileError& e) {
-      return OBCompileError{answer.text(e.file), e.line, e.warning, answer.text(e.text)};
+    return answer_list(compiler().errors(s), count, [](Answer& answer, const CompileError& error) {
+      return OBCompileError{answer.text(error.file), error.line, error.warning, answer.text(error.text)};
     });
   });
 }
@@ -191,10 +201,10 @@ const OBCompileError* ob_get_compile_errors(FNRuntime* runtime, size_t* count) {
 const OBSource* ob_build_ordered_compile_list(FNRuntime* runtime, int everything, size_t* count) {
   return as_tool(runtime, [&](ObThis* s) {
     const CompileExtent extent = everything ? CompileExtent::everything : CompileExtent::changed;
-    return answer_list(kx::ob_build_ordered_compile_list(s, extent).entries, count,
-                       [](Answer& a, const LibraryObject& o) {
-                         return OBSource{a.text(o.library), a.text(o.source)};
-                       });
+    const auto record = [](Answer& answer, const LibraryObject& object) {
+      return OBSource{answer.text(object.library), answer.text(object.source)};
+    };
+    return answer_list(kx::ob_build_ordered_compile_list(s, extent).entries, count, record);
   });
 }
 
@@ -210,8 +220,10 @@ const OBBlock* ob_scan_source_blocks(const char* source, size_t* count) {
 const char* ob_store_source(const char* source, const OBBlock* piece) {
   return guarded([&] {
     ObjectText text = parsed(wide(source));
-    const OBBlock& p = given(piece);
-    text.store({SourceKind(p.kind), wide(p.owner), wide(p.name), bool(p.is_event), p.overload}, wide(p.text));
+    const OBBlock& block = given(piece);
+    const std::u16string owner = wide(block.owner);
+    const std::u16string name = wide(block.name);
+    text.store({SourceKind(block.kind), owner, name, bool(block.is_event), block.overload}, wide(block.text));
     return answer_text(text.text());
   });
 }
@@ -254,10 +266,12 @@ int ob_store_routine_src(FNRuntime* runtime, OBClass handle, uint16_t slot, cons
     const std::u16string name(type.name());
     const ObjectSource source{object, text.text()};
     compiled(s, kx::ob_compile_sources(s, {&source, 1}));
+    // The class was compiled anew, and may have lost the slot.
     OB_GROUP_DATA* const group = ob_group_data_srch(s, handle_group(handle));
     const ClassPlace now = group ? ob_find_class(s, group, ob_type_reference(*group, name)) : ClassPlace();
     host(s).last_edited.erase(handle);
-    if (now && script && *script && slot < now.entry->vtable.size()) note_last_edit(s, now, slot);
+    const bool has_script = script && *script;
+    if (now && has_script && slot < now.entry->vtable.size()) note_last_edit(s, now, slot);
     return 1;
   });
 }

@@ -22,11 +22,13 @@ std::u16string time_text(const DateTime& time) {
   return FN_FormatDateTime(time.microseconds > 0 ? u"hh:mm:ss.ffffff" : u"hh:mm:ss", time);
 }
 
+// "long", "string[3]"
 std::u16string type_text(ObThis* s, const OBDATA& n) {
   if (!n.is_array()) return std::u16string(ot_get_class_name(s, n));
   return std::u16string(ot_get_class_name(s, n.type, n.group)) + ob_get_array_bounds_string(n);
 }
 
+// Nothing unless the whole text is a number.
 template <class Number>
 std::optional<Number> number_in(std::string_view text) {
   Number number;
@@ -48,6 +50,18 @@ std::optional<OBDATA> parse_date(ObThis* s, std::u16string_view text, uint16_t t
   return node_date(s, value, type);
 }
 
+std::optional<OBDATA> parse_decimal(ObThis* s, std::u16string_view text) {
+  Decimal value;
+  if (!dec_from_string(value, text)) return {};
+  return node_decimal(s, value);
+}
+
+std::optional<OBDATA> parse_boolean(std::u16string_view text) {
+  if (same_name(text, u"true")) return node_boolean(true);
+  if (same_name(text, u"false")) return node_boolean(false);
+  return {};
+}
+
 // Reads what value_text writes. Nothing when the text is no value of that type.
 std::optional<OBDATA> parse(ObThis* s, OB_CLASS_HNDL handle, const char* text) {
   const std::u16string t = wide(text);
@@ -64,13 +78,15 @@ std::optional<OBDATA> parse(ObThis* s, OB_CLASS_HNDL handle, const char* text) {
     case type_date: return parse_date(s, t, type, DateKind::date);
     case type_time: return parse_date(s, t, type, DateKind::time);
     case type_datetime: return parse_date(s, t, type, DateKind::datetime);
+    case type_decimal: return parse_decimal(s, t);
+    case type_boolean: return parse_boolean(t);
+    case type_character:
+      if (t.size() > 1) return {};
+      return node_character(t[0]);  // of an empty text its terminator
   }
-  if (Decimal d; type == type_decimal && dec_from_string(d, t)) return node_decimal(s, d);
-  if (type == type_character && t.size() <= 1) return node_character(t[0]);
-  if (type == type_boolean && (same_name(t, u"true") || same_name(t, u"false"))) return node_boolean(t.size() == 4);
   if (type < first_class_type) return {};
-  for (const EnumValueInfo& one : kx::ob_get_enum_info(s, handle))
-    if (same_name(one.name, t)) return node_enumerated(uint16_t(one.value), type, handle_group(handle));
+  for (const EnumValueInfo& value : kx::ob_get_enum_info(s, handle))
+    if (same_name(value.name, t)) return node_enumerated(uint16_t(value.value), type, handle_group(handle));
   return {};
 }
 
@@ -80,6 +96,7 @@ OB_CLASS_HNDL type_named(ObThis* s, const char* name) {
   return type;
 }
 
+// Truth values and enumerated values count as numbers, too.
 const OBDATA& number_of(ObThis* s, const OBValue* value) {
   const OBDATA& n = node_of(s, value);
   const bool counts = is_numeric(n.type) || n.type == type_boolean || n.is_enumerated() || n.is_null();
@@ -112,7 +129,8 @@ class Arguments {
   std::vector<const OBValue*>& lent_;
 };
 
-// Where scripts would find it, too. One that doesn't fit says what is wrong.
+// The class of the global function that a script would call with these arguments. If none fits them, it is that of any
+// function with the name: the call then tells what is wrong.
 ClassPlace owner_of_function(ObThis* s, std::u16string_view name, std::span<const OBDATA> arguments) {
   std::vector<CallArgument> types;
   for (const OBDATA& argument : arguments) types.push_back(ob_get_arg_type_info(s, argument));
@@ -122,6 +140,7 @@ ClassPlace owner_of_function(ObThis* s, std::u16string_view name, std::span<cons
   return kx::ob_get_global_func_index(s, name).owner;
 }
 
+// Without a receiver it is a global function that is called.
 int32_t invoke(ObThis* s, const OBValue* receiver, std::u16string_view name, std::span<OBDATA> arguments, int flags,
                OBDATA& result) {
   const bool event = flags & RT_EVENT;
@@ -140,6 +159,7 @@ int32_t invoke(ObThis* s, const OBValue* receiver, std::u16string_view name, std
   return type.invokeDynamic(s, object, event, name, arguments, result);
 }
 
+// How the text goes on after the routine's name; null when it was called.
 const char* why_not_called(int32_t status) {
   static constexpr std::pair<CallResult, const char*> reasons[] = {
       {call_no_routine, " doesn't exist, or not for such arguments"},
@@ -150,7 +170,8 @@ const char* why_not_called(int32_t status) {
   for (const auto& [code, text] : reasons)
     if (status == code || status == event_form(code)) return text;
   if (status == call_stopped || status == call_was_stopping) return " didn't end, since the application has halted";
-  return status < 0 ? " can't be called" : nullptr;
+  if (status < 0) return " can't be called";
+  return nullptr;
 }
 
 }  // namespace
@@ -169,7 +190,8 @@ OBValue* new_value(ObThis* s, const OBDATA& from) {
     ot_take_shape(s, own, node_null(type_any));  // a variable takes any number of places
     return value;
   }
-  if (const ClassPlace type = kx::ob_get_obinst_class_hndl(n.object); type && n.type == no_class) {
+  const ClassPlace type = kx::ob_get_obinst_class_hndl(n.object);
+  if (type && n.type == no_class) {
     n.type = type.id();
     n.group = type.group->id;
   }
@@ -199,8 +221,14 @@ OB_OBJECT_BASE& object_of(ObThis* s, const OBValue* value) {
 
 // The text is the same in every country, and exact, so that it can be read back.
 std::u16string value_text(ObThis* s, const OBDATA& n) {
-  if (n.is_array()) return n.array ? format_text(u"%d items", int(n.array->count)) : u"";
-  if (n.is_object()) return n.object ? std::u16string(n.object->getClassName()) : u"";
+  if (n.is_array()) {
+    if (!n.array) return {};
+    return format_text(u"%d items", int(n.array->count));
+  }
+  if (n.is_object()) {
+    if (!n.object) return {};
+    return std::u16string(n.object->getClassName());
+  }
   if (n.is_null()) return {};
   if (n.is_enumerated()) return std::u16string(ob_get_enum_value_name(s, class_handle(n.group, n.type), int16_t(n.u)));
   switch (n.type) {
@@ -214,8 +242,10 @@ std::u16string value_text(ObThis* s, const OBDATA& n) {
     case type_date: return FN_FormatDateTime(u"yyyy-mm-dd", date_of(n));
     case type_time: return time_text(date_of(n));
     case type_datetime: return FN_FormatDateTime(u"yyyy-mm-dd", date_of(n)) + u" " + time_text(date_of(n));
-    default: return is_numeric(n.type) ? longlong_text(ot_get_longlong_value(n)) : u"";
+    default: break;
   }
+  if (!is_numeric(n.type)) return {};
+  return longlong_text(ot_get_longlong_value(n));
 }
 
 // Turns the value in the slot into what the variable is declared as: its type or bounds. An object must be of its
@@ -235,11 +265,13 @@ static void fit_to(ObThis* s, const OBDATA& place, OT_EXPR_STACK_SLOT& slot, con
 void assign(ObThis* s, const OBDATA& place, RefPackage& to, const OBDATA& value) {
   const bool null = value.is_null() && !value.is_array() && !value.is_object();
   const bool any = to.type == type_any;
-  const bool same_shape = place.is_array() == value.is_array();
-  const bool fits = any || null || (same_shape && !ot_check_types(s, DeclaredType(place), DeclaredType(value)));
-  if (!fits) {
-    throw_pending(s);
-    fail(to_utf8(type_text(s, value) + u" can't be assigned to " + type_text(s, place)));
+  if (!any && !null) {
+    const bool same_shape = place.is_array() == value.is_array();
+    const bool fits = same_shape && !ot_check_types(s, DeclaredType(place), DeclaredType(value));
+    if (!fits) {
+      throw_pending(s);
+      fail(to_utf8(type_text(s, value) + u" can't be assigned to " + type_text(s, place)));
+    }
   }
   OT_EXPR_STACK_SLOT slot;
   if (null && !any) {
@@ -297,9 +329,10 @@ OBValue* rt_value_of_array(FNRuntime* runtime, const char* item_type, OBValue* c
     throw_pending(s);
     OBDATA n = node_array(array, handle_class(type), handle_group(type));
     try {
-      for (uint32_t i = 0; const OBValue* item : given(items, count)) {
-        const OBDATA& value = node_of(s, item);
-        OBDATA& place = *array->at(i++);
+      const std::span<OBValue* const> values = given(items, count);
+      for (uint32_t i = 0; i < values.size(); ++i) {
+        const OBDATA& value = node_of(s, values[i]);
+        OBDATA& place = *array->at(i);
         RefPackage leads_there = package_to(place);
         assign(s, place, leads_there, value);
       }
@@ -429,8 +462,10 @@ int ob_destroy_obinst(FNRuntime* runtime, const OBValue* object) {
 OBValue* const* ob_get_group_instlist_as_shlist(FNRuntime* runtime, OBClass type, size_t* count) {
   return with(runtime, [&](ObThis* s) {
     const auto objects = kx::ob_get_group_instlist_as_shlist(s, class_of(s, type).group->id);
-    return answer_list(objects, &given(count),
-                       [s](Answer&, OB_OBJECT_BASE* o) { return new_value(s, node_object(o, no_class, no_group)); });
+    const auto value_of = [s](Answer&, OB_OBJECT_BASE* object) {
+      return new_value(s, node_object(object, no_class, no_group));
+    };
+    return answer_list(objects, &given(count), value_of);
   });
 }
 

@@ -24,6 +24,7 @@ namespace {
 constexpr std::u16string_view reason_names[] = {u"OB_CMP_DONTCOMPILE", u"OB_CMP_INHERITED", u"OB_CMP_REFERENCE",
                                                 u"OB_CMP_VERSION", u"OB_CMP_PARTIALLY_BUILT"};
 
+// Looks at the heads of all compiled entries, which tell what each object uses and when it was compiled.
 class CompilePlanner {
  public:
   CompilePlanner(ObThis* s, CompileExtent extent, bool with_globals)
@@ -97,8 +98,10 @@ CompilePlanner::Node& CompilePlanner::add_node(Shelf& shelf, std::u16string_view
 
 CompilePlanner::Node* CompilePlanner::find(std::u16string_view name) {
   name = name.substr(0, name.find(u'`'));  // what is within an object comes with it
-  for (Shelf& shelf : shelves_)
-    if (const auto at = shelf.objects.find(name); at != shelf.objects.end()) return at->second;
+  for (Shelf& shelf : shelves_) {
+    const auto found = shelf.objects.find(name);
+    if (found != shelf.objects.end()) return found->second;
+  }
   return nullptr;
 }
 
@@ -142,7 +145,7 @@ void CompilePlanner::look_at_ancestors(Node& node) {
   else if (everything_) node.reason = CompileReason::version;
 }
 
-// The application with whose variables it was compiled. If that one is edited or gone, it is the chosen one's turn.
+// The application with whose variables the object was compiled. If that one is edited or gone, it is the chosen one.
 CompilePlanner::Node* CompilePlanner::application_of(const Node& user) {
   for (Node& node : nodes_)
     if (node.entry.ends_with(u".apl") && node.group && ob_knows(*user.group, *node.group)) return &node;
@@ -208,6 +211,7 @@ CompileList CompilePlanner::run() {
   return result;
 }
 
+// The sources of all data-presentation objects go to the front of the list.
 void CompilePlanner::add_data_objects(CompileList& list) {
   std::vector<CompileList::Entry> sources;
   for (const Shelf& shelf : shelves_) {

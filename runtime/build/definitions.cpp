@@ -11,6 +11,8 @@
 namespace kx {
 namespace {
 
+// Pipelines and data-presentation objects are checked by the libraries that will read them. Errors go to the compiler's
+// list.
 bool check_pipeline(ObThis* s, const ObjectSource& source) {
   const auto check =
       reinterpret_cast<decltype(&kx_check_pipeline)>(lasting_function(u"kxpipeline", "kx_check_pipeline"));
@@ -56,9 +58,9 @@ bool ob_check_definitions(ObThis* s, std::span<const ObjectSource> sources, bool
 // A pipeline has no compiled form: it is read when it runs.
 void ob_write_definition(Library& library, const ObjectSource& source) {
   library.write(to_lower(source.source), std::as_bytes(std::span(source.text)));
-  if (is_data_object(source.source))
-    library.write(ob_get_qualified_name(to_lower(object_name(source.source)), kind_data_object),
-                  FN_ZQBindEngine()->entry_for(source.text));
+  if (!is_data_object(source.source)) return;
+  const std::u16string entry = ob_get_qualified_name(to_lower(object_name(source.source)), kind_data_object);
+  library.write(entry, FN_ZQBindEngine()->entry_for(source.text));
 }
 
 }  // namespace kx

@@ -27,6 +27,7 @@
 namespace kx {
 namespace {
 
+// Whether the entry stays with the developers.
 bool is_source(std::u16string_view entry) {
   const std::u16string extension = to_lower(entry_extension(entry));
   if (extension == u".srp") return false;  // a pipeline, which runs from its source
@@ -61,6 +62,7 @@ std::string output_path(const OB_BUILD_REQUEST& request) {
   return path;
 }
 
+// "app.kxd" for "lib/app.kxl".
 std::u16string delivered_name(const std::u16string& library) {
   const char* const extension = same_name(entry_extension(library), u".dll") ? ".dll" : ".kxd";
   return to_utf16(std::filesystem::path(native_path(library)).filename().replace_extension(extension).string());
@@ -70,12 +72,14 @@ void trace_step(ObThis* s, const char16_t* step) {
   s->debug_trace.write(debug_build_times, u"%ld '%s'\n", int32_t(tick_count()), step);
 }
 
+// Throws when the build is to be cancelled.
 void tell(const OB_BUILD_REQUEST& request, std::u16string_view entry, std::u16string_view library) {
   if (request.progress && !request.progress(entry, library)) throw Cancelled();
 }
 
 // ---- What an application leads to
 
+// Follows all references from the application on, in a session of its own, and writes what they lead to.
 class LinkedApplication {
  public:
   LinkedApplication(ObThis* from, const OB_BUILD_REQUEST& request)
@@ -120,7 +124,8 @@ class LinkedApplication {
 // References that lead nowhere stay in the program: they may find something when it runs.
 void LinkedApplication::tell_unresolved(BuildResult& result) {
   for (uint32_t id = 0; id < s_->group_table.size(); ++id) {
-    const OB_GROUP_DATA* group = is_delivered(uint16_t(id)) ? ob_group_data_srch(s_, uint16_t(id)) : nullptr;
+    if (!is_delivered(uint16_t(id))) continue;
+    const OB_GROUP_DATA* const group = ob_group_data_srch(s_, uint16_t(id));
     if (!group) continue;
     for (const GlobalSymbol& symbol : s_->group_table[id].globals) {
       if (!symbol.is_reference() || symbol.is_resolved()) continue;
@@ -139,12 +144,15 @@ uint32_t LinkedApplication::missing(GlobalSymbol::Kind kind, std::u16string_view
     if (handle_class(ob_find_class_in_liblist(s_, name)) == no_class) return err_unresolved_class;
     return 0;
   }
-  const bool function = kind == GlobalSymbol::function;
-  const GlobalDeclaration found = function ? ob_global_func_decl_search(s_, name) : ob_global_decl_search(s_, name);
-  if (found.group != no_group) return 0;
-  return function ? err_unresolved_function : err_unresolved_variable;
+  if (kind == GlobalSymbol::function) {
+    if (ob_global_func_decl_search(s_, name).group == no_group) return err_unresolved_function;
+    return 0;
+  }
+  if (ob_global_decl_search(s_, name).group == no_group) return err_unresolved_variable;
+  return 0;
 }
 
+// Finds everything that the program needs. False when the application, or something that the request names, is missing.
 bool LinkedApplication::link(BuildResult& result) {
   const size_t told_before = result.messages.size();
   ob_set_separate_libraries(s_, request_.separate);
@@ -155,6 +163,7 @@ bool LinkedApplication::link(BuildResult& result) {
     if (s_->last_error == group_damaged) result.messages.push_back(s_->liblist->appl_entry + u" is damaged");
     return false;
   }
+  // Each of these names is that of an object, a data-presentation object or a file.
   for (const std::u16string& name : request_.objects) {
     const OB_CLASS_HNDL type = ob_find_class_in_liblist(s_, name);
     if (handle_class(type) != no_class) {
@@ -183,8 +192,8 @@ bool LinkedApplication::ob_build_collect_resources(BuildResult& result) {
   trace_step(from_, u"Before resolving resources");
   for (uint32_t id = 0; id < s_->group_table.size(); ++id) {
     if (!is_delivered(uint16_t(id)) || !has_resources(s_->group_table[id].name)) continue;
-    if (OB_GROUP_DATA* group = ob_group_data_srch(s_, uint16_t(id)))
-      ob_collect_object_resources(s_, *group, resources_);
+    OB_GROUP_DATA* const group = ob_group_data_srch(s_, uint16_t(id));
+    if (group) ob_collect_object_resources(s_, *group, resources_);
   }
   result.messages.insert(result.messages.end(), resources_.messages.begin(), resources_.messages.end());
   return resources_.messages.empty();
@@ -221,10 +230,11 @@ void LinkedApplication::write_table(Library& out) {
 // What the program doesn't carry is found by name when it runs.
 std::vector<GlobalSymbol> LinkedApplication::linked_symbols(uint16_t group) {
   std::vector<GlobalSymbol> symbols = s_->group_table[group].globals;
+  constexpr uint16_t resolution_bits = 0x60;
   for (GlobalSymbol& symbol : symbols) {
     if (!symbol.is_reference()) continue;
     if (symbol.is_resolved() && has_number(symbol.group)) continue;
-    symbol.flags &= uint16_t(~0x60);
+    symbol.flags &= uint16_t(~resolution_bits);
     symbol.group = no_group;
   }
   return symbols;
@@ -256,9 +266,13 @@ void LinkedApplication::ob_build_copy_binaries(Library& out) {
     std::vector<std::u16string> names = entries_of(path);
     if (names.empty()) continue;
     const Library library(native_path(path));
-    for (std::u16string& name : names) name = has_resources(name) ? std::u16string(object_name(name)) + u".bin" : u"";
-    std::erase_if(names, [&](const std::u16string& name) { return !library.find(name); });
-    out.copy(library, names);
+    std::vector<std::u16string> binaries;
+    for (const std::u16string& name : names) {
+      if (!has_resources(name)) continue;
+      const std::u16string binary = std::u16string(object_name(name)) + u".bin";
+      if (library.find(binary)) binaries.push_back(binary);
+    }
+    out.copy(library, binaries);
   }
 }
 
@@ -312,7 +326,9 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
     if (!application.link(result)) return false;
     application.take_all_definitions();
     if (!application.ob_build_collect_resources(result)) return false;
-    result.messages.emplace_back(message_text(err_no_executable));  // for whatever is thrown
+
+    // The program is written beside the old one. Until it is whole, the last message is the one for a failure.
+    result.messages.emplace_back(message_text(err_no_executable));
     FileReplacement draft = FileReplacement::made_by_others(output_path(request));
     Library::create(draft.path(), {}, request.launcher);
     Library out(draft.path(), Library::read_write);
@@ -423,11 +439,13 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
     for (const ConsolidatedInput& input : inputs)
       if (input.what != What::separate) sources.push_back(input.library);
     LibraryCode code(from, request, sources);
+
     if (!ob_renew_stale_objects(from, request.separate, result)) return false;
     LinkedApplication application(from, link);
     if (links && !application.link(result)) return false;
     if (links && !application.ob_build_collect_resources(result)) return false;
 
+    // The library that has several in one. Whole libraries come first, since of two objects the first counts.
     const bool copies = std::ranges::count(inputs, What::everything, &ConsolidatedInput::what);
     if (links || copies || !files.empty()) {
       FileReplacement draft = FileReplacement::made_by_others(output_path(request));
@@ -452,6 +470,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
       draft.commit();
     }
 
+    // The others, each for itself. One that is a .kxd already stays as it is.
     for (const ConsolidatedInput& input : inputs) {
       if (input.what != What::separate) continue;
       OB_BUILD_REQUEST one;

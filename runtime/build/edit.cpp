@@ -34,6 +34,7 @@ std::vector<std::u16string> entries_of_object(std::u16string_view entry) {
   return entries;
 }
 
+// Those of the entries that the library has.
 std::vector<std::u16string> existing(const Library& library, std::vector<std::u16string> entries) {
   std::erase_if(entries, [&](const std::u16string& entry) { return !library.find(entry); });
   return entries;
@@ -176,6 +177,7 @@ bool takes_name(std::u16string_view token) {
                            u"createinstance", u"sharedobjectregister", u"findclassdefinition"});
 }
 
+// Whether a statement that begins with this word is embedded SQL.
 bool begins_sql(std::u16string_view token, std::u16string_view rest) {
   if (!is_one_of(token, {u"select", u"selectblob", u"insert", u"update", u"updateblob", u"delete", u"declare"}))
     return false;
@@ -200,9 +202,10 @@ std::u16string with_other_name(std::u16string_view source, std::u16string_view o
     if (takes_name(token)) named_by_text = true;
 
     const bool quoted = (token[0] == u'"' || token[0] == u'\'') && token.size() == old.size() + 2;
+    const bool is_scripts_own = !sql || before == u":";
     if (named_by_text && quoted && same_name(token.substr(1, old.size()), old)) {
       result.append(1, token[0]).append(name).append(1, token[0]);
-    } else if (same_name(token, old) && (!sql || before == u":")) {
+    } else if (is_scripts_own && same_name(token, old)) {
       result += name;
     } else {
       result += token;
@@ -237,6 +240,7 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
   const OB_GROUP_DATA* const data = ob_group_data_srch(s, group);
   if (!data || same_name(old, name) || ob_find_class(s, name)) return Renaming::name_in_use;
 
+  // All sources that mention the object. One that has the new name already would mean something else by it.
   std::vector<ObjectSource> sources;
   for (const std::u16string& path : ob_get_liblist(s)) {
     const Library file(native_path(path));
@@ -251,6 +255,8 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
     }
   }
   sources.push_back({{library, source}, empty_object(s, *data)});  // last, since the first application counts
+
+  // What lies beside the object in its library gets the new name, too; the rest of the old one goes.
   const auto drop_old_one = [&](std::u16string_view path, Library& file) {
     if (path != library) return;
     const std::vector<std::u16string> before = entries_of_object(entry);
@@ -309,6 +315,7 @@ bool ob_group_save(ObThis* s, uint16_t group, std::u16string_view library, std::
 
 namespace {
 
+// The group, its main class, the variable of that class, and what it declares for others.
 void rename_everywhere(OB_GROUP_DATA& group, std::u16string_view name) {
   const std::u16string old(group.group_name());
   ob_looksym_rename(group.types.types, old, to_lower(name));
@@ -405,6 +412,7 @@ std::vector<std::u16string> orphans_of(ObThis* s, OB_GROUP_DATA& group) {
   return orphans;
 }
 
+// The source without these types and what belongs to them.
 std::u16string without_types(std::u16string_view text, const std::vector<SourceBlock>& blocks,
                              const std::vector<std::u16string>& names) {
   std::u16string rest;
@@ -443,7 +451,8 @@ class InheritedMenu {
 Orphans ob_find_orphan_class(ObThis* s, std::u16string_view library, std::u16string_view entry, bool check_ancestor) {
   const InheritedMenu menu(s, library, entry);
   if (!menu.type() || orphans_of(s, *menu.type().group).empty()) return Orphans::none;
-  const ClassPlace ancestor = check_ancestor ? ob_get_parent_class(s, menu.type()) : ClassPlace();
+  if (!check_ancestor) return Orphans::own;
+  const ClassPlace ancestor = ob_get_parent_class(s, menu.type());
   if (!ancestor || !ob_is_class_inherited(s, ancestor)) return Orphans::own;
   return orphans_of(s, *ancestor.group).empty() ? Orphans::own : Orphans::of_ancestor;
 }

@@ -17,6 +17,7 @@
 namespace kx {
 namespace {
 
+// In quotes, with a "~" before each character that can't stand there itself.
 std::u16string ob_src_string_literal(std::u16string_view text) {
   static constexpr std::pair<char16_t, char16_t> escapes[] = {{u'\b', u'b'}, {u'\t', u't'}, {u'\n', u'n'},
                                                               {u'\v', u'v'}, {u'\f', u'f'}, {u'\r', u'r'},
@@ -36,7 +37,8 @@ std::u16string date_literal(const DateTime& d) {
 
 // Fractions have six digits, as they are read.
 std::u16string time_literal(const DateTime& t) {
-  const std::string fraction = t.microseconds ? std::to_string(1000000 + t.microseconds).substr(1) : "0";
+  std::string fraction = "0";
+  if (t.microseconds) fraction = std::to_string(1000000 + t.microseconds).substr(1);  // with its leading zeros
   return format_text(u"Time(\"%d:%d:%d.%s\")", int(t.hour), int(t.minute), int(t.second), to_utf16(fraction));
 }
 
@@ -67,11 +69,13 @@ std::u16string source_literal(const OBDATA& value) {
 
 namespace {
 
+// The value of a constant, as sources have it.
 std::u16string first_value(ObThis* s, const FieldInfo& field) {
   const OBDATA& value = field.value->node;
   if (ob_is_type_enum(s, field.type)) return std::u16string(ob_get_enum_value_name(s, field.type, int16_t(value.u)));
-  const bool stored = value.style() == style_constant;
-  return source_literal(stored ? ot_resolve_const(s, field.value_owner.group->constants, value) : value);
+  const bool is_stored = value.style() == style_constant;
+  if (is_stored) return source_literal(ot_resolve_const(s, field.value_owner.group->constants, value));
+  return source_literal(value);
 }
 
 std::u16string ob_src_variable_decl(ObThis* s, const FieldInfo& field) {
@@ -81,9 +85,8 @@ std::u16string ob_src_variable_decl(ObThis* s, const FieldInfo& field) {
   const uint16_t type = field.entry->node.type;
   std::u16string text = field.constant() ? u"   Constant " : u"   ";
   text.append(reading[place.read_access()]).append(writing[place.write_access()]);
-  text.append(ot_get_class_name(s, type, type < first_class_type ? no_group : field.owner.group->id))
-      .append(u" ")
-      .append(field.name);
+  const uint16_t group = type < first_class_type ? no_group : field.owner.group->id;
+  text.append(ot_get_class_name(s, type, group)).append(u" ").append(field.name);
   if (field.bounds) text += ob_format_array_bounds(*field.bounds);
   if (field.constant()) text += u" = " + first_value(s, field);
   return text + u"\r\n";
@@ -96,9 +99,11 @@ std::u16string ob_src_prototype_decl(const PrototypeInfo& p) {
   if (p.event) text = result ? u"   event type " : u"   event ";
   if (result) text.append(p.return_type).append(u" ");
   text.append(p.name).append(u" (");
+  std::u16string_view before;
   for (const ArgumentInfo& a : p.arguments) {
-    text.append(&a == p.arguments.data() ? u"" : u", ").append(modes[a.mode]);
+    text.append(before).append(modes[a.mode]);
     if (a.mode != Parameter::open_list) text.append(a.type_name).append(u" ").append(a.name).append(a.bounds);
+    before = u", ";
   }
   return text + u")\r\n";
 }
@@ -107,8 +112,11 @@ std::u16string ob_src_prototype_decl(const PrototypeInfo& p) {
 bool is_inner(ObThis* s, const ClassPlace& type) { return type.is_object() && ob_get_within_class(s, type); }
 
 bool names_inner_class(ObThis* s, OB_GROUP_DATA& group, const PrototypeInfo& p) {
-  const auto inner = [&](std::u16string_view name) { return is_inner(s, ob_find_class(s, group, name)); };
-  return inner(p.return_type) || std::ranges::any_of(p.arguments, inner, &ArgumentInfo::type_name);
+  const auto is_inner_class = [&](std::u16string_view name) { return is_inner(s, ob_find_class(s, group, name)); };
+  if (is_inner_class(p.return_type)) return true;
+  for (const ArgumentInfo& argument : p.arguments)
+    if (is_inner_class(argument.type_name)) return true;
+  return false;
 }
 
 // What the class has more than that ancestor, for everybody: from "public:" to the last of its functions.
@@ -123,7 +131,9 @@ std::u16string public_face(ObThis* s, const ClassPlace& type, const ClassPlace& 
   std::u16string functions;
   for (size_t slot = ancestor.entry->vtable.size(); slot < type.entry->vtable.size(); ++slot) {
     const std::optional<PrototypeInfo> p = ob_get_proto_info(s, type, uint16_t(slot));
-    if (!p || (!p->event && p->access != access_public)) continue;
+    if (!p) continue;
+    const bool is_public = p->event || p->access == access_public;
+    if (!is_public) continue;
     if (!with_inner && names_inner_class(s, *type.group, *p)) continue;
     std::u16string& list = p->event ? events : functions;
     list += ob_src_prototype_decl(*p);

@@ -18,7 +18,8 @@ LocalLauncher::LocalLauncher() : path_(runtime_folder() + "kxlauncher") {
   std::string here = std::filesystem::canonical(runtime_folder());
   if (here.size() > room.size() || here.find_first_of(":$") != here.npos) return;
   std::optional<std::string> bytes = read_whole_file(path_);
-  const size_t at = bytes ? bytes->find(room) : room.npos;
+  if (!bytes) return;
+  const size_t at = bytes->find(room);
   if (at == room.npos) return;
   here.resize(room.size(), '/');
   copy_ = FileDescriptor(::memfd_create("kxlauncher", MFD_CLOEXEC));

@@ -56,6 +56,7 @@ void MachineCode::check(bool succeeded) {
   throw std::runtime_error(to_utf8(build_.error));
 }
 
+// Hands over all objects of the library to the code generator.
 void MachineCode::add_groups(ObThis* s, const std::string& path) {
   const std::u16string name = to_utf16(path);
   const Library library(path);

@@ -9,6 +9,7 @@
 namespace kx {
 namespace {
 
+// Lists what objects refer to; with `deep` also what those refer to, each of them once.
 class Reporter {
  public:
   Reporter(ObThis* s, bool deep) : s_(s), deep_(deep), seen_(size_t(no_group) + 1) {}

@@ -46,6 +46,7 @@ void collect_names_used(ObThis* s, std::u16string_view entry, Resources& found) 
   }
 }
 
+// Looks at the first values of an object's fields.
 class Collector {
  public:
   Collector(ObThis* s, Resources& found) : s_(s), found_(found) {}
@@ -81,6 +82,7 @@ class Collector {
 
 }  // namespace
 
+// Files are named from the working directory, or from the folder of the application's library.
 std::string ob_resource_path(ObThis* s, std::u16string_view name) {
   const std::string path = native_path(name);
   std::error_code ignored;
@@ -91,7 +93,8 @@ std::string ob_resource_path(ObThis* s, std::u16string_view name) {
 }
 
 void ob_collect_file(ObThis* s, std::u16string_view name, Resources& found) {
-  if (name.empty() || name.ends_with(u'!') || std::ranges::count(found.files, name)) return;
+  const bool is_stock = name.ends_with(u'!');  // a picture or pointer of the runtime's
+  if (name.empty() || is_stock || std::ranges::count(found.files, name)) return;
   if (ob_resource_path(s, name).empty()) found.messages.push_back(format_message(err_unresolved_file, name));
   else found.files.emplace_back(name);
 }
@@ -102,7 +105,8 @@ void ob_collect_data_object(ObThis* s, std::u16string_view name, Resources& foun
   const std::u16string entry = ob_get_qualified_name(name, kind_data_object);
   const std::u16string library = ob_find_lib_of_group(s, entry);
   if (library.empty()) return found.messages.push_back(format_message(err_unresolved_data_object, name));
-  if (std::ranges::any_of(found.data_objects, [&](const auto& one) { return same_name(one.entry, entry); })) return;
+  for (const Resources::DataObject& known : found.data_objects)
+    if (same_name(known.entry, entry)) return;
   found.data_objects.push_back({library, entry});
   if (s->mode == SessionMode::building) collect_names_used(s, entry, found);
 }

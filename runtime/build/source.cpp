@@ -15,21 +15,24 @@ namespace {
 
 bool blank(char16_t c) { return c == u' ' || c == u'\t'; }
 bool part_of_name(char16_t c) {
-  const char16_t letter = c | 32;
+  const char16_t letter = c | 32;  // the small one, if it is a letter
   if (c >= 128 || is_digit(c) || (letter >= u'a' && letter <= u'z')) return true;
   return std::u16string_view(u"_#%$-`").find(c) != std::u16string_view::npos;
 }
 
+// Where the text begins that is neither blank nor a comment.
 size_t skip_comments(std::u16string_view text) {
   size_t at = 0;
   for (;;) {
-    while (at < text.size() && (blank(text[at]) || text[at] == u'\r' || text[at] == u'\n')) ++at;
+    at = std::min(text.find_first_not_of(u" \t\r\n", at), text.size());
     const std::u16string_view rest = text.substr(at);
-    const bool line = rest.starts_with(u"//");
-    if (!line && !rest.starts_with(u"/*")) return at;
-    const size_t end = line ? rest.find(u'\n') : rest.find(u"*/");
+    std::u16string_view closing;
+    if (rest.starts_with(u"//")) closing = u"\n";
+    else if (rest.starts_with(u"/*")) closing = u"*/";
+    else return at;
+    const size_t end = rest.find(closing);
     if (end == rest.npos) return text.size();
-    at += end + (line ? 1 : 2);
+    at += end + closing.size();
   }
 }
 
@@ -39,7 +42,8 @@ size_t parameters_begin(std::u16string_view line) {
   if (open == line.npos) return open;
   const size_t first = line.find_first_not_of(u" \t", open + 1);
   const bool is_size = first != line.npos && is_digit(line[first]);
-  return is_size ? line.find(u'(', first) : open;
+  if (is_size) return line.find(u'(', first);
+  return open;
 }
 
 // Where the bracket at `open` is closed; the end of the text when it isn't.
@@ -95,7 +99,8 @@ ObjectText::ObjectText(std::u16string text)
 const SourceBlock* ObjectText::find(const SourceKey& key) const {
   uint32_t before = key.overload;
   for (const SourceBlock& block : blocks_) {
-    if (block.kind != key.kind || block.is_event != key.is_event || !same_name(block.owner, key.owner)) continue;
+    if (block.kind != key.kind || block.is_event != key.is_event) continue;
+    if (!same_name(block.owner, key.owner)) continue;
     if (!key.name.empty() && !same_name(block.name, key.name)) continue;
     if (before == 0) return &block;
     --before;
@@ -103,6 +108,7 @@ const SourceBlock* ObjectText::find(const SourceKey& key) const {
   return nullptr;
 }
 
+// Puts whole lines in place of others. They end as those that are there.
 void ObjectText::replace(size_t start, size_t length, std::u16string_view piece) {
   const std::u16string_view line_end = text_.find(u"\r\n") == text_.npos ? u"\n" : u"\r\n";
   std::u16string lines(piece);
@@ -112,7 +118,8 @@ void ObjectText::replace(size_t start, size_t length, std::u16string_view piece)
   blocks_ = hooks.compiler->source_blocks(text_);
 }
 
-// Behind the last piece of the type, or of the whole; what declares something stands before the scripts.
+// Where a new piece goes: behind the last one of its type, or of the whole. What declares something stands before the
+// scripts.
 size_t ObjectText::place_for(const SourceKey& key) const {
   if (key.kind == SourceKind::forward) return 0;
   size_t place = text_.size();
@@ -154,7 +161,9 @@ void ObjectText::ob_build_forward_prototypes(std::u16string_view owner,
     const std::u16string_view line = rest.substr(0, std::min(rest.find(u'\n'), rest.size() - 1) + 1);
     rest.remove_prefix(line.size());
     const std::u16string_view name = declared_name(line);
-    if (std::ranges::any_of(had_scripts, [&](const std::u16string& one) { return same_name(one, name); })) continue;
+    const bool had_script =
+        std::ranges::any_of(had_scripts, [&](const std::u16string& one) { return same_name(one, name); });
+    if (had_script) continue;
     if (rest.empty()) {  // before "end prototypes"
       for (const SourceBlock& block : blocks_) {
         if (block.kind != SourceKind::script || block.is_event || !same_name(block.owner, owner)) continue;
@@ -179,14 +188,14 @@ std::optional<GroupHeader> header_of(const std::u16string& library, std::u16stri
   }
 }
 
-// The function's first line, repeated behind its type.
+// Repeats the function's first line behind its type, as "forward prototypes".
 std::optional<std::u16string> ob_convert_function_text(std::u16string text) {
   const size_t type_end = text.find(u'\n', text.find(u"end type", text.find(u"type")));
   const size_t first = text.find(u"global", type_end);
   const size_t last = text.find(u')', first);
   if (last == text.npos) return {};
-  return text.insert(type_end + 1,
-                     u"forward prototypes\r\n" + text.substr(first, last + 1 - first) + u"\r\nend prototypes\r\n");
+  const std::u16string line = text.substr(first, last + 1 - first);
+  return text.insert(type_end + 1, u"forward prototypes\r\n" + line + u"\r\nend prototypes\r\n");
 }
 
 }  // namespace
@@ -212,7 +221,9 @@ EntryFormat ob_is_vers2_obj(const std::u16string& library, std::u16string_view e
   const std::optional<GroupHeader> header = header_of(library, entry);
   if (!header) return EntryFormat::unreadable;
   if (header->version < group_version) return EntryFormat::old;
-  if ((header->flags >> 2 & 7) == 1) return EntryFormat::partially_built;
+  constexpr int partially_built = 1;
+  const int kind = header->flags >> 2 & 7;  // as OB_GROUP_DATA::kind
+  if (kind == partially_built) return EntryFormat::partially_built;
   return header->version == group_version ? EntryFormat::current : EntryFormat::newer;
 }
 

@@ -16,6 +16,7 @@ using Tokens = std::vector<std::u16string_view>;
 // A statement, cut at its commas: `private long a = 1`, `b[2, 3]`.
 using Statement = std::vector<Tokens>;
 
+// A statement ends with its line, unless `&` leads it on, or with a semicolon.
 std::vector<Statement> statements_of(std::u16string_view text) {
   std::vector<Statement> all{Statement(1)};
   bool goes_on = false;  // behind a `&`
@@ -99,6 +100,7 @@ std::optional<Declarator> find_field(const ObjectText& text, std::u16string_view
 }  // namespace
 
 size_t token_length(std::u16string_view text) {
+  // To the end of a comment, or of the text when nothing closes it.
   const auto through = [&](std::u16string_view end) {
     return std::min(text.find(end, 2), text.size() - end.size()) + end.size();
   };
@@ -106,10 +108,14 @@ size_t token_length(std::u16string_view text) {
   if (text.starts_with(u"/*")) return through(u"*/");
   size_t end = 1;
   if (text[0] == u'"' || text[0] == u'\'') {
-    while (end < text.size() && text[end] != text[0]) end += text[end] == u'~' ? 2 : 1;
+    while (end < text.size() && text[end] != text[0]) {
+      const bool escapes = text[end] == u'~';  // the next character stands for something else
+      end += escapes ? 2 : 1;
+    }
     return end + 1;
   }
   if (!in_word(text[0])) return end;
+  // A dash within a word belongs to it.
   const auto is_dash = [&] { return text[end] == u'-' && end + 1 < text.size() && in_word(text[end + 1]); };
   while (end < text.size() && (in_word(text[end]) || is_dash())) ++end;
   return end;
@@ -122,8 +128,10 @@ bool is_identifier(std::u16string_view text) {
 
 bool ObjectText::rename_field(std::u16string_view type, std::u16string_view field, std::u16string_view name) {
   const std::optional<Declarator> found = find_field(*this, type, field);
-  if (found) *this = ObjectText(text_.replace(size_t(found->name.data() - text_.data()), found->name.size(), name));
-  return found.has_value();
+  if (!found) return false;
+  const size_t place = size_t(found->name.data() - text_.data());
+  *this = ObjectText(text_.replace(place, found->name.size(), name));
+  return true;
 }
 
 // A line that has nothing but the field goes, too.

@@ -46,6 +46,7 @@ std::vector<CompiledObject> compiled_objects(ObThis* s) {
   return objects;
 }
 
+// The objects that have seen another face of something than it has now.
 std::vector<StaleObject> stale_objects(ObThis* s) {
   const std::vector<CompiledObject> objects = compiled_objects(s);
   std::unordered_map<uint64_t, const CompiledObject*> by_key;
@@ -67,6 +68,7 @@ std::u16string stale_text(const StaleObject& object, const char16_t* ending) {
                      object.library, object_name(object.changed), ending);
 }
 
+// Errors become messages of the build.
 bool compile(ObThis* s, const std::vector<LibraryObject>& objects, BuildResult& result) {
   if (ob_compile_lib_entries(s, objects)) return true;
   const CompilerEntries* const compiler = ob_load_compiler();

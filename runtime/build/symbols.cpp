@@ -41,6 +41,7 @@ bool is_elsewhere(const OB_PROTOTYPE& p) {
   return p.kind() == OB_PROTOTYPE::external || p.kind() == OB_PROTOTYPE::native || p.kind() == OB_PROTOTYPE::procedure;
 }
 
+// The class's events, or its functions, also inherited ones. `all`: those without a script, too.
 std::vector<uint16_t> slots_in_table(ObThis* s, const ClassPlace& type, bool events, bool all) {
   std::vector<uint16_t> slots;
   for (uint16_t slot = 0; slot < type.entry->vtable.size(); ++slot) {
@@ -57,15 +58,18 @@ std::vector<uint16_t> slots_in_table(ObThis* s, const ClassPlace& type, bool eve
 std::optional<Symbol> ob_symbol_search_extended(ObThis* s, const ClassPlace& type, std::u16string_view name,
                                                 bool fields_only, bool from_ancestor) {
   if (!fields_only) {
-    if (const auto shared = type ? shared_variable(s, *type.group, name) : std::nullopt) return shared;
+    if (type) {
+      if (const auto shared = shared_variable(s, *type.group, name)) return shared;
+    }
     const GlobalDeclaration declared = ob_global_decl_search(s, name);
     if (const auto global = variable(s, ob_group_data_srch(s, declared.group), declared.index, Symbol::global))
       return global;
   }
   if (!type) return {};
-  if (const auto own = field(s, from_ancestor ? ob_get_parent_class(s, type) : type, name, Symbol::field)) return own;
+  const ClassPlace first = from_ancestor ? ob_get_parent_class(s, type) : type;
+  if (const auto own = field(s, first, name, Symbol::field)) return own;
   ClassPlace around = ob_get_within_class(s, type);
-  // A damaged group may have classes that lie within each other.
+  // A damaged group may have classes that lie within each other, so there is an end to this.
   for (size_t left = type.group->types.classes.size(); left > 0 && around; --left) {
     if (const auto outer = field(s, around, name, Symbol::enclosing_field)) return outer;
     around = ob_get_within_class(s, around);
@@ -76,8 +80,10 @@ std::optional<Symbol> ob_symbol_search_extended(ObThis* s, const ClassPlace& typ
 std::vector<uint16_t> slots_of(const std::vector<PrototypePlace>& places) {
   std::vector<uint16_t> slots;
   std::unordered_set<uint16_t> seen{no_entry};
-  for (const PrototypePlace& place : places)
-    if (seen.insert(place.slot).second) slots.push_back(place.slot);
+  for (const PrototypePlace& place : places) {
+    const bool is_new = seen.insert(place.slot).second;
+    if (is_new) slots.push_back(place.slot);
+  }
   return slots;
 }
 
@@ -92,7 +98,8 @@ std::vector<uint16_t> ob_get_event_vtable_ids(ObThis* s, const ClassPlace& type,
   return slots_in_table(s, type, true, all);
 }
 
-// The compiler numbers a class's routines in the order of the source.
+// The compiler numbers a class's routines in the order of the source, so it can be counted how many of that name stand
+// before this one.
 std::optional<SourceKey> ob_script_key(ObThis* s, const ClassPlace& type, uint16_t slot) {
   const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
   if (!found) return {};

@@ -34,6 +34,7 @@ std::span<const uint8_t> pooled_value(const ConstPool& pool, uint32_t reference,
   }
 }
 
+// The payloads that nodes have borrowed from a pool so far.
 struct PooledPayloads::Blocks {
   std::unordered_map<uint64_t, void*> by_key;  // offset and type
 };
@@ -62,7 +63,8 @@ void* payload_constant(const ConstPool& pool, uint32_t reference, uint16_t type)
 
 namespace {
 
-constexpr uint16_t bounded_flag = 0x4000, dimensions_mask = 0x3FFF;
+constexpr uint16_t bounded_flag = 0x4000;
+constexpr uint16_t dimensions_mask = 0x3FFF;
 constexpr uint64_t most_items = 0x7FFFFFFF;
 
 // False when the extents are impossible.
@@ -83,7 +85,8 @@ bool read_bounds(const uint8_t* at, uint16_t dimensions, std::vector<ArrayBound>
 std::optional<ArrayBounds> get_array_bounds(const ConstPool& pool, uint32_t reference) {
   const uint8_t* head = pool.at(reference, 4);
   if (!head) return {};
-  const uint16_t word = load<uint16_t>(head), dimensions = word & dimensions_mask;
+  const uint16_t word = load<uint16_t>(head);
+  const uint16_t dimensions = word & dimensions_mask;
   const uint8_t* pairs = pool.at(ConstPool::offset(reference) + 4, dimensions * sizeof(ArrayBound));
   ArrayBounds result{!(word & ~dimensions_mask), load<uint16_t>(head + 2), {}};
   if (!pairs) return {};
@@ -95,7 +98,9 @@ std::optional<ArrayBounds> get_array_bounds(const ConstPool& pool, uint32_t refe
 
 uint32_t add_array_bounds(ConstPool& pool, const ArrayBounds& bounds) {
   const uint16_t dimensions = uint16_t(bounds.bounds.size());
-  std::vector<uint16_t> record = {uint16_t(dimensions | (bounds.unbounded ? 0 : bounded_flag)), bounds.item_flags};
+  uint16_t word = dimensions;
+  if (!bounds.unbounded) word |= bounded_flag;
+  std::vector<uint16_t> record = {word, bounds.item_flags};
   record.resize(2 + dimensions * sizeof(ArrayBound) / 2);
   if (dimensions) std::memcpy(&record[2], bounds.bounds.data(), dimensions * sizeof(ArrayBound));
   return ob_add_const_data(pool, record.data(), pool_bounds, 1, record.size() * 2);
@@ -106,11 +111,16 @@ uint32_t add_array_bounds(ConstPool& pool, const ArrayBounds& bounds) {
 namespace {
 
 struct StoredArray {
-  uint16_t item_group, item_type, unbounded, item_flags;
+  uint16_t item_group;
+  uint16_t item_type;
+  uint16_t unbounded;
+  uint16_t item_flags;
   uint32_t count;
-  uint16_t item_size, dimensions;
+  uint16_t item_size;
+  uint16_t dimensions;
   uint32_t addresses[3];  // of the array's time in memory
-  uint16_t owns_items, unused;
+  uint16_t owns_items;
+  uint16_t unused;
 };
 static_assert(sizeof(StoredArray) == 32);
 
@@ -141,6 +151,7 @@ std::optional<ArrayConstant> get_array_constant(const ConstPool& pool, uint32_t 
 
 namespace {
 
+// The value as a node that leads to its constant; nothing when the pool was full.
 std::optional<OBDATA> constant(const OBDATA& value, uint32_t selector, uint32_t offset) {
   if (offset == no_offset) return {};
   OBDATA node = value;
@@ -181,6 +192,7 @@ std::optional<OBDATA> array_constant(ConstPool& pool, uint32_t selector, const O
   return constant(value, selector, ob_add_const_data(pool, bytes.data(), pool_array, 1, bytes.size()));
 }
 
+// An object can't be stored, and nothing needs no constant.
 OBDATA empty_place(const OBDATA& value) {
   OBDATA node = value;
   node.u = 0;
@@ -206,7 +218,9 @@ std::optional<OBDATA> constant_node(ConstPool& pool, uint32_t selector, const OB
     case type_date:
     case type_time:
     case type_datetime: return add(pool_datetime, value.date, sizeof(DateTime));
-    default: return value.is_class() ? std::optional(empty_place(value)) : std::nullopt;
+    default:
+      if (!value.is_class()) return {};
+      return empty_place(value);
   }
 }
 
@@ -219,8 +233,10 @@ std::optional<OBDATA> any_constant(ConstPool& pool, uint32_t selector, const OBD
 
 std::optional<OBDATA> get_any_constant(const ConstPool& pool, uint32_t reference) {
   const uint8_t* at = pool.at(reference, sizeof(StoredNode));
+  if (!at) return {};
   OBDATA held;
-  return at && load_value_node(load<StoredNode>(at), held) ? std::optional(held) : std::nullopt;
+  if (!load_value_node(load<StoredNode>(at), held)) return {};
+  return held;
 }
 
 }  // namespace kx

@@ -42,7 +42,8 @@ constexpr uint16_t no_entry = 0xFFFF;  // the answer of what looks for one in a 
 ClassPlace ob_find_class(ObThis*, OB_CLASS_HNDL);
 ClassPlace ob_find_class(ObThis*, OB_GROUP_DATA* group, uint16_t id);  // as the group mentions it
 ClassPlace ob_find_class(ObThis*, std::u16string_view name);           // along the library list
-// As sources of the group have it: its own types, built-in ones, then those of the library list.
+// The class that the name stands for in sources of the group: its own, else a built-in one, else one along the library
+// list.
 ClassPlace ob_find_class(ObThis*, OB_GROUP_DATA&, std::u16string_view name);
 // A simple type's code, a class along the library list, or no_class.
 OB_CLASS_HNDL ob_get_class_from_name(ObThis*, std::u16string_view name);
@@ -62,7 +63,7 @@ ClassPlace ob_find_common_ancestor(ObThis*, const ClassPlace& a, const ClassPlac
 // The class of an inner object by its name, as CREATE finds it: one within this class or its ancestors, else one of
 // their files.
 ClassPlace ob_type_reference_inherited(ObThis*, const ClassPlace&, std::u16string_view name);
-// Those that are the given one or descend from it, in order of declaration.
+// The group's classes that are the given one or descend from it, in order of declaration.
 std::vector<ClassPlace> ob_get_classes_within_group(ObThis*, OB_GROUP_DATA&, const ClassPlace& ancestor);
 bool ob_is_class_inherited(ObThis*, const ClassPlace&);  // from a class that isn't built in
 // Whether an ancestor is another version than the class was compiled with.
@@ -70,7 +71,7 @@ bool ob_is_ancestor_group_newer(ObThis*, const ClassPlace&);
 
 // ---- What a group calls the classes of others. An id from 0x8000, or no_class when there is no such class.
 
-// By name, as sources have it. `level` orders references: 0 to an ancestor, 2 to all others.
+// The name is one that sources can have. `level` orders references: 0 to an ancestor, 2 to all others.
 uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, std::u16string_view name, int level = 2);
 uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, const ClassPlace&, int level = 2);
 uint16_t ob_resolve_type_name(ObThis*, OB_GROUP_DATA&, std::u16string_view name);  // simple types, too
@@ -91,8 +92,8 @@ bool ob_is_class_member_accessable(int access, MemberAccess, bool inherited, boo
 
 uint16_t ob_type_declare(ObThis*, OB_GROUP_DATA&, std::u16string_view name, OB_TYPE_DESCRIPT::Kind,
                          uint16_t ancestor = no_class, uint16_t enclosing = no_class, bool autoinstantiate = false);
-// An object class with all that comes with it: the slots of its ancestor, its own versions of the classes within the
-// ancestor, and the field that holds it in the class around it.
+// Declares an object class with all that comes with it: the slots of its ancestor, its own versions of the classes
+// within the ancestor, and the field that holds it in the class around it.
 uint16_t ob_class_declare(ObThis*, OB_GROUP_DATA&, std::u16string_view name, uint16_t ancestor,
                           uint16_t enclosing = no_class, bool autoinstantiate = false);
 
@@ -108,7 +109,7 @@ struct EnumReference {
   uint16_t type = no_class;
   int16_t value = 0;
 };
-// A value by its name alone: of the group, else of the built-in types.
+// Finds a value by its name alone: one of the group, else one of the built-in types.
 std::optional<EnumReference> ob_enum_reference(ObThis*, const OB_GROUP_DATA&, std::u16string_view name);
 std::u16string_view ob_get_enum_value_name(ObThis*, OB_CLASS_HNDL type, int16_t value);
 struct EnumValueInfo {
@@ -174,9 +175,9 @@ struct FieldPlace {
   int read_access() const { return entry->a >> 4 & 3; }
   int write_access() const { return entry->a >> 6 & 3; }
 };
-// In the class and its ancestors. `user` is the class whose script asks; without one everything is accessible.
+// Searches the class and its ancestors. `user` is the class whose script asks; without one everything is accessible.
 FieldPlace ob_type_field_ref(ObThis*, const ClassPlace&, std::u16string_view name, const ClassPlace& user = {});
-// In the class's own table.
+// Searches only the class's own table.
 FieldPlace ob_type_field_search(ObThis*, const ClassPlace&, std::u16string_view name);
 
 // All fields, inherited ones first. With `slots_only` the list is that of an object's fields.
@@ -225,19 +226,20 @@ struct PrototypeDeclaration {
   std::vector<ParameterDeclaration> parameters = {};
   OB_PROTOTYPE::Kind kind = OB_PROTOTYPE::script;
   uint8_t access = access_public;
-  std::u16string_view library = {}, alias = {};  // of functions in other libraries
-  uint16_t system_id = 0;                        // of system functions
-  uint16_t event_id = 0xFFFF;                    // the system event that runs it
-  std::vector<uint16_t> exceptions = {};         // classes named behind `throws`
-  bool local = true;                             // false: report it when no ancestor has it
+  std::u16string_view library = {};       // of functions in other libraries
+  std::u16string_view alias = {};         // their names there
+  uint16_t system_id = 0;                 // of system functions
+  uint16_t event_id = 0xFFFF;             // the system event that runs it
+  std::vector<uint16_t> exceptions = {};  // classes named behind `throws`
+  bool local = true;                      // false: report it when no ancestor has it
   bool external = false;
   bool obsolete = false;
 };
 
 // The prototype's number; that of an equal one if the class has it. 0xFFFF when there is no room.
 uint16_t ob_type_proto_decl(ObThis*, const ClassPlace&, const PrototypeDeclaration&);
-// An event. One that is bound to a system event has that one's parameters; one that an ancestor has keeps its own.
-// Neither is asked when the declaration has parameters. 0xFFFF for a system event that doesn't exist.
+// Declares an event. One that is bound to a system event has that one's parameters; one that an ancestor has keeps its
+// own. Neither is asked when the declaration has parameters. 0xFFFF for a system event that doesn't exist.
 uint16_t ob_new_event(ObThis*, const ClassPlace&, PrototypeDeclaration, std::u16string_view system_event = {},
                       bool has_parameters = false);
 // The script of a prototype, to be filled in; it stays there until the next one is declared. Declare all of them before
@@ -290,15 +292,15 @@ uint16_t ob_get_routid_from_vtable_id(const OB_CLASS_ENTRY&, uint16_t slot);    
 bool ob_does_event_script_exist(ObThis*, const ClassPlace&, uint16_t slot, bool inherited = true);
 
 enum class RoutineFilter : uint8_t { functions, events, both };
-// In order of declaration, the ancestors' first.
+// The functions or events that classes declare, in order of declaration, the ancestors' first.
 std::vector<PrototypePlace> ob_get_type_proto_names(ObThis*, const ClassPlace&, RoutineFilter, bool ancestors);
 
 // All functions or events of that name which the class has, in the order of their slots.
 std::vector<PrototypePlace> ob_lookup_routine_by_name(ObThis*, const ClassPlace&, std::u16string_view name,
                                                       RoutineFilter);
-// By name alone: call_overloaded when there are several, call_no_routine when there is none.
+// Finds a method by its name alone: call_overloaded when there are several, call_no_routine when there is none.
 int32_t ob_find_method_by_name(ObThis*, const ClassPlace&, std::u16string_view name, bool public_only, PrototypePlace&);
-// By name and signature text; an empty signature takes any.
+// Finds a method by its name and the text of its signature; an empty signature takes any.
 PrototypePlace ob_find_method_by_signature(ObThis*, const ClassPlace&, std::u16string_view name,
                                            std::u16string_view signature, bool public_only);
 

@@ -9,7 +9,10 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t declared_type = 0x1500, type_kind_mask = 0x0E, autoinstantiate_bit = 0x100;
+constexpr uint16_t declared_type = 0x1500;  // flags of a directory entry
+// Of a type's record.
+constexpr uint16_t type_kind_mask = 0x0E;
+constexpr uint16_t autoinstantiate_bit = 0x100;
 
 // The directory entry and record of that name, made when they are new.
 OB_CLASS_ENTRY* ob_type_declare_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name,
@@ -18,7 +21,8 @@ OB_CLASS_ENTRY* ob_type_declare_class(ObThis* s, OB_GROUP_DATA& group, std::u16s
   const uint16_t index = ob_looksym_declare(types, to_lower(name));
   if (index == no_entry) return nullptr;
   LookupEntry& entry = types.entries[index];
-  const bool known = entry.node.flags & style_mask && entry.reference_kind() != 1;
+  // A name that so far referred to another group's class now gets a class of its own.
+  const bool known = entry.node.flags & style_mask && entry.reference_kind() != refers_to_symbol;
   if (!known) {
     entry.node = make_node(group.types.classes.size(), declared_type, 0);
     const uint16_t id = &group == s->typedef_group ? uint16_t(index | first_class_type) : group_class(index);
@@ -62,6 +66,9 @@ static bool is_inherited_inner_object(ObThis* s, const ClassPlace& around, const
 uint16_t ob_promote_class(ObThis* s, const ClassPlace& around, const ClassPlace& type) {
   const ClassPlace own = own_version(s, around, type);
   if (own != type || !is_inherited_inner_object(s, around, type)) return ob_get_local_class(s, *around.group, own);
+
+  // The file gets its own version, which descends from the inherited object and lies within the file's version of what
+  // is around that one.
   const uint16_t ancestor = ob_get_local_class(s, *around.group, type);
   const ClassPlace outer = own_version(s, around, ob_get_within_class(s, type));
   const uint16_t within = outer.group == around.group ? outer.id() : ob_get_primary_class(s, around).id();
@@ -78,11 +85,14 @@ uint16_t ob_type_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view na
   if (!type.is_object()) return type.id();
   const ClassPlace above = ob_find_class(s, &group, ancestor);
   if (ob_is_an_ancestor(s, above, type)) return no_class;  // classes that descend from each other
+
   entry->header.ancestor = ancestor;
   entry->header.enclosing = enclosing;
   autoinstantiate |= above && above.entry->descriptor.autoinstantiate();
   entry->descriptor.flags &= uint16_t(~autoinstantiate_bit);
   if (autoinstantiate) entry->descriptor.flags |= autoinstantiate_bit;
+
+  // What follows from the ancestor.
   if (entry->runtime) describe_runtime_class(s, type, *entry->runtime);
   ob_build_proto_vtable(s, group, *entry);
   ob_set_inherited_field_types(s, type);
@@ -94,6 +104,8 @@ uint16_t ob_class_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view n
   const uint16_t id = ob_type_declare(s, group, name, OB_TYPE_DESCRIPT::a_class, ancestor, enclosing, autoinstantiate);
   const ClassPlace around = ob_find_class(s, &group, enclosing);
   if (id == no_class || !around) return id;
+
+  // An inner object is also a field of the class around it, with the same name.
   const std::u16string field = to_lower(name);
   const FieldPlace known = ob_type_field_search(s, around, field);
   if (known) return known.entry->node.type == id ? id : no_class;
@@ -106,9 +118,15 @@ uint16_t ob_class_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view n
 bool ob_enum_decl_process(OB_GROUP_DATA& group, uint16_t id, std::span<const EnumItem> items) {
   SymbolTable& names = group.types.enum_values;
   OB_CLASS_ENTRY& type = *group.types.classes[group.types.types.entries[class_index(id)].node.u];
-  for (size_t i = 0; i < names.entries.size(); ++i)
-    if (names.entries[i].in_use() && names.entries[i].node.type == id) ob_looksym_delete(names, uint16_t(i));
+
+  // The values of an earlier declaration go.
+  for (size_t i = 0; i < names.entries.size(); ++i) {
+    const LookupEntry& value = names.entries[i];
+    if (value.in_use() && value.node.type == id) ob_looksym_delete(names, uint16_t(i));
+  }
   type.values.clear();
+
+  // A value without a number has its place in the list.
   for (size_t i = 0; i < items.size(); ++i) {
     const std::u16string name = to_lower(items[i].name);
     if (ob_looksym_reference(names, name) != no_entry) return false;

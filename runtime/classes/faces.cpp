@@ -13,6 +13,7 @@
 namespace kx {
 namespace {
 
+// Takes up one declaration after another. Each of them adds its parts in a fixed order.
 class FaceHash {
  public:
   explicit FaceHash(const OB_GROUP_DATA& group) : group_(group) {}
@@ -46,6 +47,7 @@ void FaceHash::type(uint16_t id) {
   text(name.substr(name.find(u'`') + 1));
 }
 
+// The type, and of an array its bounds.
 void FaceHash::shape(const SymbolTable& table, const LookupEntry& variable) {
   type(variable.node.type);
   number(variable.node.is_array());
@@ -63,6 +65,7 @@ void FaceHash::first_value(const OBDATA& stored) {
   const uint32_t at = uint32_t(stored.u);
   type(stored.type);
   number(stored.flags);
+  // Constants lie in the pool, at places that can differ between compiles: what lies there counts.
   if (stored.style() != style_constant) {
     if (!ot_type_loc(stored)) number(stored.u);
   } else if (stored.is_array()) {
@@ -88,6 +91,7 @@ void FaceHash::variables(const SymbolTable& table) {
   }
 }
 
+// All that others can use of a class: its place among the classes, fields, enumerated values, functions and events.
 void FaceHash::declared_class(const OB_CLASS_ENTRY& entry) {
   type(entry.descriptor.id);
   type(entry.header.ancestor);
@@ -108,6 +112,7 @@ void FaceHash::declared_class(const OB_CLASS_ENTRY& entry) {
   }
 }
 
+// Under this key other groups know the group's face.
 uint64_t key_of(const OB_GROUP_DATA& group) {
   FaceHash hash(group);
   hash.text(to_lower(group.group_name()));
@@ -122,6 +127,7 @@ Face variable_face(const OB_GROUP_DATA& group, uint16_t variable) {
   return {key.value(), ob_shape_of(group, group.shared, group.shared.entries[variable])};
 }
 
+// Whether the group was compiled when the face under that key was another one.
 bool knows_another(const OB_GROUP_DATA& user, const Face& face) {
   const auto known = std::ranges::lower_bound(user.known_faces, face.key, {}, &Face::key);
   return known != user.known_faces.end() && known->key == face.key && known->hash != face.hash;
@@ -131,9 +137,11 @@ bool knows_another(const OB_GROUP_DATA& user, const Face& face) {
 void add_with_ancestors(ObThis* s, OB_GROUP_DATA* group, std::vector<OB_GROUP_DATA*>& all) {
   if (!group || group == s->typedef_group || std::ranges::count(all, group)) return;
   all.push_back(group);
-  for (size_t i = 0; i < group->types.classes.size(); ++i)
-    if (OB_CLASS_ENTRY* entry = group->types.classes[i].get(); entry->descriptor.in_use())
-      add_with_ancestors(s, ob_get_parent_class(s, {group, entry}).group, all);
+
+  for (size_t i = 0; i < group->types.classes.size(); ++i) {
+    OB_CLASS_ENTRY* const entry = group->types.classes[i].get();
+    if (entry->descriptor.in_use()) add_with_ancestors(s, ob_get_parent_class(s, {group, entry}).group, all);
+  }
 }
 
 }  // namespace
@@ -157,9 +165,11 @@ uint32_t ob_face_of_class(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type
 
 void ob_make_face(OB_GROUP_DATA& group) {
   FaceHash hash(group);
-  for (const ClassSlot& type : group.types.classes)
+  for (const ClassSlot& type : group.types.classes) {
     if (type->descriptor.in_use() && type->descriptor.kind() <= OB_TYPE_DESCRIPT::an_enum) hash.declared_class(*type);
-  if (group.entry_name.ends_with(u".apl")) hash.variables(group.shared);  // those of other objects are their own affair
+  }
+  // Of shared variables only those of the application are seen by others.
+  if (group.entry_name.ends_with(u".apl")) hash.variables(group.shared);
   group.face = {key_of(group), hash.value() | 1};
 }
 
@@ -171,14 +181,17 @@ void ob_note_known_faces(ObThis* s, OB_GROUP_DATA& group) {
     if (!symbol.is_reference()) continue;
     if (symbol.kind() == GlobalSymbol::type) add_with_ancestors(s, ob_find_class(s, group, name).group, used);
     if (symbol.kind() != GlobalSymbol::variable) continue;
+
+    // Of a global variable both its own shape and the group that declares it are noted.
     const GlobalDeclaration found = ob_global_decl_search(s, name);
     OB_GROUP_DATA* const declaring = ob_group_data_srch(s, found.group);
     if (!declaring || found.index >= declaring->shared.entries.size()) continue;
     faces.push_back(variable_face(*declaring, found.index));
     if (!is_global_of_every_application(name)) add_with_ancestors(s, declaring, used);
   }
-  for (const OB_GROUP_DATA* other : used)
+  for (const OB_GROUP_DATA* other : used) {
     if (other != &group && other->face) faces.push_back(other->face);
+  }
   std::ranges::sort(faces, {}, &Face::key);
   group.known_faces = std::move(faces);
   ob_note_built_in(s, group);

@@ -11,7 +11,7 @@
 
 namespace kx {
 
-// Of whatever classes the application gives them. Who uses only these needs nothing else of it.
+// The application may give these any classes. Who uses only these of its variables needs nothing else of it.
 inline constexpr std::u16string_view globals_of_every_application[] = {u"sqlca", u"sqlda", u"sqlsa", u"error",
                                                                        u"message"};
 bool is_global_of_every_application(std::u16string_view name);
@@ -28,7 +28,7 @@ void ob_note_known_faces(ObThis*, OB_GROUP_DATA&);
 bool ob_knows(const OB_GROUP_DATA& user, const OB_GROUP_DATA& used);
 // Whether `user` was compiled against another version of `used`. Groups that no compile has made go by their times.
 bool ob_has_changed_for(const OB_GROUP_DATA& used, const OB_GROUP_DATA& user);
-// The same for a global variable's type.
+// Whether the variable's type is another one than when `user` was compiled.
 bool ob_has_variable_changed_for(const OB_GROUP_DATA& declaring, uint16_t variable, const OB_GROUP_DATA& user);
 
 // All faces that the groups of a session have or know. While they agree on a class, nobody needs to ask each group

@@ -15,15 +15,17 @@ namespace kx {
 namespace {
 
 constexpr uint16_t no_field = 0xFFFF;
-// Of a field's flags; the others are its table's.
+// Of a field's flags those that belong to its value. The others say how it is declared.
 constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
 
 bool has_slot(const LookupEntry& field) { return field.in_use() && !(field.a & field_no_slot); }
 
+// Of the table's first `end` fields.
 uint16_t count_slots(const SymbolTable& fields, size_t end) {
   return uint16_t(std::count_if(fields.entries.begin(), fields.entries.begin() + ptrdiff_t(end), has_slot));
 }
 
+// The slot of the first field that the class itself declares.
 uint16_t first_slot(ObThis* s, const ClassPlace& type) {
   size_t slots = 0;
   for (const ClassPlace& c : ancestors_of(s, type))
@@ -36,7 +38,7 @@ uint16_t slot_of(ObThis* s, const FieldPlace& field) {
   return uint16_t(first_slot(s, field.owner) + count_slots(field.owner.entry->fields, field.index));
 }
 
-// In the class's own table, redeclarations included.
+// Searches the class's own table, redeclarations included.
 FieldPlace own_field(const ClassPlace& type, std::u16string_view name) {
   FieldPlace place;
   if (!type.is_object()) return place;
@@ -48,6 +50,7 @@ FieldPlace own_field(const ClassPlace& type, std::u16string_view name) {
   return place;
 }
 
+// The type of a field that `owner` declares, as `around` has it: perhaps in a version of its own.
 OB_CLASS_HNDL field_type(ObThis* s, const ClassPlace& around, const ClassPlace& owner, uint16_t type) {
   if (type < first_class_type) return class_handle(no_group, type);
   const ClassPlace declared = ob_find_class(s, owner.group, type);
@@ -109,6 +112,8 @@ std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type,
       const LookupEntry& field = fields.entries[i];
       if (!field.in_use()) continue;
       const std::u16string_view name = fields.name(uint16_t(i));
+
+      // A field that is declared again only gives the inherited one another first value.
       if (field.a & field_redeclared) {
         const auto first = std::ranges::find_if(result, [&](const FieldInfo& f) { return same_name(f.name, name); });
         if (first == result.end() || !same_shape(first->entry->node, field.node)) continue;  // the ancestor has changed
@@ -116,6 +121,7 @@ std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type,
         first->value = &field;
         continue;
       }
+
       if (!has_slot(field) && slots_only) continue;
       result.push_back({name, *owner, &field, *owner, &field, field_type(s, type, *owner, field.node.type),
                         declared_bounds(*owner, field), no_field});
@@ -131,6 +137,7 @@ std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type,
 
 namespace {
 
+// Whether the new declaration is of the same kind and type as the inherited field.
 bool may_redeclare(ObThis* s, const ClassPlace& type, const FieldPlace& inherited, const FieldDeclaration& d) {
   const bool was_variable = inherited.entry->node.flags & flag_variable;
   if (inherited.is_array() != d.bounds.has_value() || (d.variable && !was_variable)) return false;
@@ -139,12 +146,14 @@ bool may_redeclare(ObThis* s, const ClassPlace& type, const FieldPlace& inherite
   return wanted && wanted == ob_find_class(s, inherited.type);
 }
 
+// The table's entry for the variable. `word` is what its value begins with.
 uint16_t add_variable(SymbolTable& table, std::u16string_view name, uint16_t flags, uint16_t attributes, uint16_t type,
                       const std::optional<ArrayBounds>& bounds, uint64_t word = 0) {
   const uint16_t index = ob_looksym_declare(table, to_lower(name));
   if (index == no_field) return index;
   LookupEntry& entry = table.entries[index];
   entry.a = attributes;
+  // An array has its own style. That of the items stands with the bounds.
   if (bounds) {
     ArrayBounds record = *bounds;
     record.item_flags = flags & (style_mask | places_mask);
@@ -160,6 +169,7 @@ uint16_t declare_variable(ObThis* s, OB_GROUP_DATA& group, SymbolTable& table, c
                           uint16_t attributes) {
   uint16_t flags = declared_flags(s, group, d.type);
   uint64_t word = 0;
+  // Decimals can have a fixed number of places, blobs a fixed length.
   if (d.type == type_decimal && d.places >= 0) flags = uint16_t((flags & ~places_mask) | d.places << places_shift);
   if (d.type == type_blob && d.length) {
     flags = uint16_t((flags & ~style_mask) | style_long << style_shift | 1 << places_shift);
@@ -172,6 +182,7 @@ uint16_t declare_variable(ObThis* s, OB_GROUP_DATA& group, SymbolTable& table, c
   return add_variable(table, d.name, flags, attributes, d.type, d.bounds, word);
 }
 
+// The value goes into the group's pool, or straight into the entry when it is small.
 bool set_first_value(OB_GROUP_DATA& group, LookupEntry& entry, const OBDATA& value) {
   const bool any = entry.node.type == type_any && !entry.node.is_array();
   const std::optional<OBDATA> constant = (any ? any_constant : constant_node)(group.constants, pool_of_group, value);
@@ -217,8 +228,8 @@ uint16_t ob_type_field_redecl(ObThis* s, const ClassPlace& type, std::u16string_
 }
 
 bool ob_type_field_rename(const ClassPlace& type, std::u16string_view field, std::u16string_view name) {
-  return own_field(type, field) && !own_field(type, name) &&
-         ob_looksym_rename(type.entry->fields, field, to_lower(name));
+  if (!own_field(type, field) || own_field(type, name)) return false;
+  return ob_looksym_rename(type.entry->fields, field, to_lower(name));
 }
 
 bool ob_type_field_delete(const ClassPlace& type, std::u16string_view name) {
@@ -231,6 +242,9 @@ bool ob_set_field_init_value(const ClassPlace& type, uint16_t field, const OBDAT
   return set_first_value(*type.group, type.entry->fields.entries[field], value);
 }
 
+// A record of an indirect field has room for so many functions.
+constexpr size_t most_functions = 6;
+
 // The record of an indirect field's functions stands in the table's constants, their names in the group's.
 bool ob_field_decl_indattr_funcs(const ClassPlace& type, uint16_t field, std::span<const FieldFunction> functions) {
   std::vector<IndirectAttribute> record;
@@ -238,7 +252,7 @@ bool ob_field_decl_indattr_funcs(const ClassPlace& type, uint16_t field, std::sp
     const uint32_t name = f.kind == FieldFunction::unused ? no_offset : add_text(type.group->constants, f.name);
     record.push_back({name, 0, f.arguments, f.kind, 0});
   }
-  while (record.size() < 6) record.push_back({no_offset, 0, 0, FieldFunction::unused, 0});
+  while (record.size() < most_functions) record.push_back({no_offset, 0, 0, FieldFunction::unused, 0});
   const uint32_t offset = ob_add_const_data(type.entry->fields.names, record.data(), pool_indirect,
                                             uint16_t(record.size()), record.size() * sizeof(IndirectAttribute));
   if (offset == no_offset) return false;
@@ -253,7 +267,7 @@ std::vector<FieldFunction> ob_field_get_indattr_funcs(const ClassPlace& type, ui
   std::vector<FieldFunction> result;
   const SymbolTable& fields = type.entry->fields;
   if (field >= fields.entries.size() || !(fields.entries[field].a & field_indirect)) return result;
-  IndirectAttribute record[6];
+  IndirectAttribute record[most_functions];
   const uint8_t* at = fields.names.at(uint32_t(fields.entries[field].node.u), sizeof record);
   if (!at) return result;
   std::memcpy(record, at, sizeof record);
@@ -307,6 +321,7 @@ uint16_t image_type(ObThis* s, const ClassPlace& type, const FieldInfo& field) {
   return field.owner.group == type.group ? field.entry->node.type : ids::type::fluxobject;
 }
 
+// What the field has in new objects. Arrays without a first value are made with their bounds.
 OBDATA first_value(ObThis* s, const ClassPlace& type, const FieldInfo& field, uint16_t id) {
   const OBDATA& stored = field.value->node;
   if (!field.bounds || stored.style() == style_constant)
@@ -314,6 +329,7 @@ OBDATA first_value(ObThis* s, const ClassPlace& type, const FieldInfo& field, ui
   return node_borrowed(ob_init_array(s, *field.bounds, class_handle(type.group->id, id)));
 }
 
+// The first field that no built-in class declares.
 void set_first_user_field(ObThis* s, const ClassPlace& type) {
   uint16_t& first = type.entry->header.first_user_field;
   first = uint16_t(type.entry->image.size());
@@ -336,12 +352,14 @@ bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
   const ClassPlace type = ob_find_class(s, &group, id);
   if (!type.is_object()) return false;
   const QuietErrors quiet(s);
+  // The types first, since finding them can load other groups.
   const std::vector<FieldInfo> fields = ob_get_type_field_info(s, type, true);
   std::vector<uint16_t> types;
   for (const FieldInfo& field : fields) types.push_back(image_type(s, type, field));
   std::vector<OBDATA> image;
   GroupValues values(s, *type.group);
   for (size_t i = 0; i < fields.size(); ++i) image.push_back(first_value(s, type, fields[i], types[i]));
+
   free_image(s, type.entry->image);
   type.entry->image = std::move(image);
   set_first_user_field(s, type);
@@ -350,13 +368,18 @@ bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
 
 void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
   const auto is_array = [](const OBDATA& v) { return v.is_array() && v.style() != style_constant; };
+  const auto needs_field = [&](const OBDATA& v) { return needs_declaring_group(v) || is_array(v); };
   const QuietErrors quiet(s);
-  std::vector<FieldInfo> fields;  // only for what an image doesn't say itself
-  if (std::ranges::any_of(type.image, [&](const OBDATA& v) { return needs_declaring_group(v) || is_array(v); }))
-    fields = ob_get_type_field_info(s, {&group, &type}, true);
-  for (const OBDATA& value : type.image)
+
+  // First what can load other groups: the fields, which are only needed for what an image doesn't say itself, and the
+  // classes of arrays.
+  std::vector<FieldInfo> fields;
+  if (std::ranges::any_of(type.image, needs_field)) fields = ob_get_type_field_info(s, {&group, &type}, true);
+  for (const OBDATA& value : type.image) {
     if (value.is_array() && value.is_class()) ob_find_class(s, &group, value.type);
+  }
   set_first_user_field(s, {&group, &type});
+
   GroupValues values(s, group);
   for (size_t i = 0; i < type.image.size(); ++i) {
     OBDATA& value = type.image[i];

@@ -12,13 +12,17 @@ namespace kx {
 
 // ---- References of a group, as this session knows them
 
+// Of a symbol's flags: whether it is known what the symbol stands for.
+constexpr uint16_t resolved_bits = 0x60;
+constexpr uint16_t resolved = 0x20;
+
 GlobalSymbol* session_symbol(ObThis* s, OB_GROUP_DATA& group, uint32_t index) {
   if (index >= group.globals.size()) return nullptr;
   if (group.id >= s->group_table.size()) return &group.globals[index];
   std::vector<GlobalSymbol>& known = s->group_table[group.id].globals;
   while (known.size() < group.globals.size()) {  // more were declared
     GlobalSymbol& symbol = known.emplace_back(group.globals[known.size()]);
-    if (symbol.is_reference() && !ob_is_program_group(s, group.id)) symbol.flags &= uint16_t(~0x60);
+    if (symbol.is_reference() && !ob_is_program_group(s, group.id)) symbol.flags &= uint16_t(~resolved_bits);
   }
   return &known[index];
 }
@@ -29,12 +33,14 @@ bool resolve_symbol(ObThis* s, OB_GROUP_DATA& group, GlobalSymbol& symbol) {
 
 namespace {
 
+// What leads nowhere gives no group and no class.
 bool nowhere(OB_GROUP_DATA*& group, uint16_t& id) {
   group = nullptr;
   id = no_class;
   return false;
 }
 
+// From a symbol of the group to the group and number of the class that it stands for.
 bool follow_reference(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id, uint32_t symbol) {
   GlobalSymbol* reference = session_symbol(s, *group, symbol);
   if (!reference) return nowhere(group, id);
@@ -43,6 +49,8 @@ bool follow_reference(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id, uint32_t s
   const uint16_t target_id = reference->b;
   OB_GROUP_DATA* target = ob_group_data_srch(s, reference->group);
   if (!target) return nowhere(group, id);
+
+  // When a class is used for the first time, its ancestors may have changed since it was compiled.
   const bool may_have_changed = !known && s->running && s->image_rebuild;
   if (may_have_changed && !ob_validate_class_ancestors(s, *target, target_id)) return nowhere(group, id);
   group = target;
@@ -64,12 +72,16 @@ bool ob_class_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id) {
     group = s->typedef_group;
     return group || nowhere(group, id);
   }
+
+  // The group's directory says where the class is declared.
   const std::vector<LookupEntry>& entries = group->types.types.entries;
   const size_t index = class_index(id);
   if (index >= entries.size() || !entries[index].in_use()) return nowhere(group, id);
   const LookupEntry& entry = entries[index];
-  if (entry.reference_kind() == 1) return follow_reference(s, group, id, uint32_t(entry.node.u));
-  if (entry.reference_kind() != 2) return true;
+  if (entry.reference_kind() == refers_to_symbol) return follow_reference(s, group, id, uint32_t(entry.node.u));
+  if (entry.reference_kind() != refers_to_inner_class) return true;
+
+  // An inner class is found by way of the outer one.
   if (entry.node.u >= group->types.classes.size()) return nowhere(group, id);
   const OB_TYPE_DESCRIPT& inherited = group->types.classes[entry.node.u]->descriptor;
   uint16_t outer = inherited.container_class;
@@ -116,7 +128,7 @@ uint16_t ob_type_reference(const OB_GROUP_DATA& group, std::u16string_view name)
   const uint16_t index = ob_looksym_reference(types, name);
   if (index == no_entry) return no_class;
   const LookupEntry& entry = types.entries[index];
-  if (entry.reference_kind() == 1) return group_class(index);
+  if (entry.reference_kind() == refers_to_symbol) return group_class(index);
   if (entry.node.u >= group.types.classes.size()) return no_class;
   return group.types.classes[entry.node.u]->descriptor.id;
 }
@@ -142,6 +154,8 @@ ClassPlace ob_get_primary_class(ObThis* s, const ClassPlace& type) {
     if (!around) break;
     outermost = around;
   }
+
+  // A file's main class has the file's name. Other classes that lie in no class belong to it as well.
   if (!outermost || outermost.group == s->typedef_group) return outermost;
   if (same_name(outermost.name(), outermost.group->group_name())) return outermost;
   return ob_find_class(s, outermost.group, ob_type_reference(*outermost.group, outermost.group->group_name()));
@@ -161,6 +175,8 @@ ClassPlace ob_get_ancestor_system_class(ObThis* s, const ClassPlace& type) {
 bool ob_is_an_ancestor(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
   if (!type || !ancestor) return false;
   if (!type.entry->runtime) return bool(climb(s, type, [&](const ClassPlace& c) { return c == ancestor; }));
+
+  // Run-time classes know their parents without a search.
   const OB_RUNTIME_CLASS* c = type.entry->runtime.get();
   while (c && c->entry != ancestor.entry) c = c->parent;
   return c;
@@ -172,7 +188,8 @@ ClassPlace ob_find_common_ancestor(ObThis* s, const ClassPlace& a, const ClassPl
 }
 
 int ob_find_type_ancestor(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
-  const ClassPlace first = ob_find_class(s, a), second = ob_find_class(s, b);
+  const ClassPlace first = ob_find_class(s, a);
+  const ClassPlace second = ob_find_class(s, b);
   if (!first || !second) return 0;
   if (first == second) return 1;
   int found = 0;
@@ -184,7 +201,7 @@ int ob_find_type_ancestor(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
 
 ClassPlace ob_type_reference_inherited(ObThis* s, const ClassPlace& type, std::u16string_view name) {
   ClassPlace inner;  // one that lies within the class where it was found
-  ClassPlace any;
+  ClassPlace any;    // the first of the name, wherever it lies
   climb(s, type, [&](const ClassPlace& c) {
     const uint16_t id = c.is_system() ? no_class : ob_type_reference(*c.group, name);
     if (id == no_class || ob_is_class_indirect(*c.group, id)) return false;
@@ -210,7 +227,8 @@ bool ob_is_class_inherited(ObThis* s, const ClassPlace& type) {
   if (!ancestor || ancestor.is_system()) return false;
   if (type.entry->header.enclosing == no_class) return true;
   // An inner object is inherited when its ancestor is the same object of its file's ancestor.
-  return type.group->types.types.entries[class_index(type.entry->header.ancestor)].reference_kind() == 2;
+  return type.group->types.types.entries[class_index(type.entry->header.ancestor)].reference_kind() ==
+         refers_to_inner_class;
 }
 
 bool ob_is_ancestor_group_newer(ObThis* s, const ClassPlace& type) {
@@ -264,6 +282,7 @@ bool ob_is_class_member_accessable(int access, MemberAccess user, bool inherited
   if (user == MemberAccess::open || access == access_public) return true;
   if (user == MemberAccess::own && !inherited) return true;
   if (user == MemberAccess::stranger) return false;
+  // What is left are descendants, and the class itself with an inherited member.
   return access == access_protected || (access == access_system && from_system);
 }
 
@@ -272,7 +291,11 @@ bool ob_is_class_member_accessable(int access, MemberAccess user, bool inherited
 namespace {
 
 constexpr uint16_t level_bits = 0x380;
+// Flags of a directory entry that is a reference: in use, and of which kind.
+constexpr uint16_t symbol_reference = 0x1540;
+constexpr uint16_t inner_class_reference = 0x1580;
 
+// The lowest level at which the group uses a class counts.
 void ob_update_class_ref(OB_GROUP_DATA& group, uint16_t id, int level) {
   if (class_kind(id) != ClassKind::group || !ob_is_class_indirect(group, id)) return;
   GlobalSymbol& symbol = group.globals[group.types.types.entries[class_index(id)].node.u];
@@ -282,11 +305,13 @@ void ob_update_class_ref(OB_GROUP_DATA& group, uint16_t id, int level) {
 // The directory entry for a reference. Another entry of that name can stand for something else.
 uint16_t ob_indirect_type_declare(OB_GROUP_DATA& group, std::u16string_view name, uint16_t symbol) {
   SymbolTable& types = group.types.types;
-  for (uint16_t i = ob_looksym_reference(types, name); i != no_entry; i = ob_looksym_next_reference(types, name, i))
-    if (types.entries[i].reference_kind() == 1 && types.entries[i].node.u == symbol) return group_class(i);
+  for (uint16_t i = ob_looksym_reference(types, name); i != no_entry; i = ob_looksym_next_reference(types, name, i)) {
+    const LookupEntry& entry = types.entries[i];
+    if (entry.reference_kind() == refers_to_symbol && entry.node.u == symbol) return group_class(i);
+  }
   const uint16_t index = ob_looksym_dup_declare(types, name);
   if (index == no_entry) return no_class;
-  types.entries[index].node = make_node(symbol, 0x1540, 0);
+  types.entries[index].node = make_node(symbol, symbol_reference, 0);
   return group_class(index);
 }
 
@@ -300,14 +325,15 @@ uint16_t known_reference(ObThis* s, OB_GROUP_DATA& group, std::u16string_view na
   return no_class;
 }
 
+// The directory entry and record of a class that lies within one of another group.
 uint16_t ob_inherited_type_declare(OB_GROUP_DATA& group, std::u16string_view qualified, uint16_t outer,
                                    uint16_t inner) {
   SymbolTable& types = group.types.types;
   const uint16_t index = ob_looksym_declare(types, qualified);
   if (index == no_entry) return no_class;
   LookupEntry& entry = types.entries[index];
-  if (entry.reference_kind() != 2) {
-    entry.node = make_node(group.types.classes.size(), 0x1580, 0);
+  if (entry.reference_kind() != refers_to_inner_class) {
+    entry.node = make_node(group.types.classes.size(), inner_class_reference, 0);
     ob_type_descript_add_slot(group.types, OB_TYPE_DESCRIPT::inherited).descriptor.id = group_class(index);
   }
   OB_TYPE_DESCRIPT& descriptor = group.types.classes[entry.node.u]->descriptor;
@@ -331,7 +357,7 @@ uint16_t ob_add_external_class_ref(ObThis* s, OB_GROUP_DATA& group, std::u16stri
   if (group.id < s->group_table.size()) {  // what it stands for needs no search
     *symbol = group.globals[index];
     symbol->group = type.group->id;
-    symbol->flags |= 0x20;
+    symbol->flags |= resolved;
   }
   return ob_indirect_type_declare(group, name, index);
 }
@@ -355,6 +381,8 @@ uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, const ClassPlace& t
     return known;
   }
   if (!inner) return ob_add_external_class_ref(s, group, name, type.handle(), level);
+
+  // The group needs the outer class first.
   const uint16_t outer = ob_get_local_class(s, group, primary);
   if (outer == no_class) return no_class;
   return ob_inherited_type_declare(group, name, outer, type.id());

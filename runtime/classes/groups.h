@@ -102,7 +102,8 @@ std::u16string ob_build_proto_signature(ObThis*, const OB_GROUP_DATA&, uint16_t 
 
 OB_CLASS_ENTRY* ob_get_class_entry(ObThis*, OB_GROUP_DATA*& group, uint16_t id);  // null for anything that is no class
 bool ob_is_class_indirect(const OB_GROUP_DATA&, uint16_t id);                     // lives in another group
-// Of an object class. Made on first use; in a loaded group it exists before other sessions see the group.
+// The run-time class of an object class. It is made on first use; in a loaded group it exists before other sessions see
+// the group.
 OB_RUNTIME_CLASS* ob_get_runtime_class(ObThis*, OB_GROUP_DATA*, uint16_t id);
 
 std::u16string_view type_name(const OB_GROUP_DATA&, const OB_CLASS_ENTRY&);  // as the directory has it
@@ -159,7 +160,7 @@ std::optional<GroupHeader> read_group_header(std::span<const uint8_t> bytes);
 // resolved to, for programs that carry all their groups.
 std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA&, const std::vector<GlobalSymbol>* linked = nullptr);
 
-// The same on an entry of a library.
+// These read the group from an entry of a library.
 GroupResult ob_read_group(const Library&, std::u16string_view entry, SessionMode);
 GroupResult ob_read_group_globals(const Library&, std::u16string_view entry);
 std::optional<GroupHeader> ob_read_group_header(Library&, std::u16string_view entry);  // reads no more than that

@@ -7,10 +7,10 @@
 #include "runtime/classes/internal.h"
 #include "runtime/engine/debug/debugger.h"
 #include "runtime/engine/engine.h"
+#include "runtime/events/events.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/values/values.h"
-#include "runtime/events/events.h"
 
 namespace kx {
 
@@ -40,6 +40,7 @@ std::vector<ClassPlace> ob_get_orphaned_classes(ObThis* s, OB_GROUP_DATA& group)
 
 namespace {
 
+// The compiler's own variables have names that no script can write.
 bool is_internal(const VariableInfo& variable) { return variable.name.starts_with(u'\1'); }
 
 // A missing class is still known by the name under which the group refers to it.
@@ -47,6 +48,7 @@ std::u16string_view name_of_type(ObThis* s, OB_GROUP_DATA& group, uint16_t type)
   if (class_kind(type) != ClassKind::group) return ot_get_class_name(s, type);
   const SymbolTable& types = group.types.types;
   if (class_index(type) >= types.entries.size()) return {};
+  // The name of an inner class may have that of the outer one in front.
   const std::u16string_view name = types.name(class_index(type));
   return name.substr(name.find(u'`') + 1);
 }
@@ -69,12 +71,14 @@ VariableInfo declared(ObThis* s, OB_GROUP_DATA& group, const SymbolTable& table,
   return info;
 }
 
+// Enumerated values are also told by their names.
 void set_value(ObThis* s, VariableInfo& info, const OBDATA& value) {
   info.value = node_borrowed(value);
   if (value.is_enumerated() && !value.is_array() && !value.is_null())
     info.value_name = ob_get_enum_value_name(s, class_handle(value.group, value.type), int16_t(value.u));
 }
 
+// Tells the place of the variable, if it has one, and with it the present value.
 void set_node(ObThis* s, VariableInfo& info, OBDATA* node) {
   if (!node) return;
   info.node = node;
@@ -82,6 +86,7 @@ void set_node(ObThis* s, VariableInfo& info, OBDATA* node) {
   set_value(s, info, *node);
 }
 
+// Nothing for an entry that is free or that only refers to another group's variable.
 std::optional<VariableInfo> group_variable(ObThis* s, OB_GROUP_DATA* group, uint16_t index) {
   if (!group || index >= group->shared.entries.size()) return {};
   const LookupEntry& entry = group->shared.entries[index];
@@ -92,21 +97,6 @@ std::optional<VariableInfo> group_variable(ObThis* s, OB_GROUP_DATA* group, uint
   return info;
 }
 
-template <class Wanted>
-VariableList group_variables(ObThis* s, uint16_t id, VariableScope scope, const Wanted& wanted) {
-  const QuietErrors quiet(s);
-  VariableList list;
-  OB_GROUP_DATA* group = ob_group_data_srch(s, id);
-  for (uint16_t i = 0; group && i < group->shared.entries.size(); ++i) {
-    std::optional<VariableInfo> info = group_variable(s, group, i);
-    if (!info || is_internal(*info) || same_name(info->name, group->group_name())) continue;
-    const bool global = ob_glbsym_decl_search(*group, info->name, GlobalSymbol::variable);
-    const bool in_scope = scope == VariableScope::both || global == (scope == VariableScope::global);
-    if (in_scope && wanted(*group, group->shared.entries[i].node.type)) list.push_back(std::move(*info));
-  }
-  return list;
-}
-
 std::optional<VariableInfo> named(VariableList list, std::u16string_view name) {
   const auto at = std::ranges::find_if(list, [&](const VariableInfo& one) { return same_name(one.name, name); });
   if (at == list.end()) return {};
@@ -115,8 +105,18 @@ std::optional<VariableInfo> named(VariableList list, std::u16string_view name) {
 
 }  // namespace
 
-VariableList ob_get_shared_var_info(ObThis* s, uint16_t group, VariableScope scope) {
-  return group_variables(s, group, scope, [](OB_GROUP_DATA&, uint16_t) { return true; });
+VariableList ob_get_shared_var_info(ObThis* s, uint16_t id, VariableScope scope) {
+  const QuietErrors quiet(s);
+  VariableList list;
+  OB_GROUP_DATA* group = ob_group_data_srch(s, id);
+  for (uint16_t i = 0; group && i < group->shared.entries.size(); ++i) {
+    std::optional<VariableInfo> info = group_variable(s, group, i);
+    if (!info || is_internal(*info) || same_name(info->name, group->group_name())) continue;
+    const bool global = ob_glbsym_decl_search(*group, info->name, GlobalSymbol::variable);
+    const bool in_scope = scope == VariableScope::both || global == (scope == VariableScope::global);
+    if (in_scope) list.push_back(std::move(*info));
+  }
+  return list;
 }
 
 VariableList ob_get_local_var_info(ObThis* s, uint32_t depth) {
@@ -127,7 +127,7 @@ VariableList ob_get_local_var_info(ObThis* s, uint32_t depth) {
   for (uint16_t i = 0; routine && i < routine->locals.entries.size(); ++i) {
     const LookupEntry& entry = routine->locals.entries[i];
     VariableInfo info = declared(s, *place->group, routine->locals, entry);
-    if (!entry.in_use() || entry.reference_kind() == 1 || is_internal(info)) continue;
+    if (!entry.in_use() || entry.reference_kind() == refers_to_symbol || is_internal(info)) continue;
     info.index = i;
     set_node(s, info, rt_frame_variable(s, depth, i));
     list.push_back(std::move(info));
@@ -178,6 +178,7 @@ std::u16string ob_get_array_bounds_string(const OBDATA& value) {
 
 namespace {
 
+// A field as `type` has it, which may only have inherited it.
 VariableInfo declared(ObThis* s, const ClassPlace& type, const FieldInfo& field) {
   const SymbolTable& table = field.owner.entry->fields;
   VariableInfo info = declared(s, *field.owner.group, table, *field.entry);
@@ -185,6 +186,8 @@ VariableInfo declared(ObThis* s, const ClassPlace& type, const FieldInfo& field)
   info.inherited = field.owner != type;
   info.built_in = field.owner.is_system();
   if (!info.indirect) return info;
+
+  // What can be done with an indirect field depends on the functions that it has.
   info.functions = ob_field_get_indattr_funcs(field.owner, uint16_t(field.entry - table.entries.data()));
   const auto has = [&](FieldFunction::Kind whole, FieldFunction::Kind item) {
     return std::ranges::any_of(info.functions,
@@ -224,6 +227,7 @@ VariableList ob_get_class_field_info(ObThis* s, const ClassPlace& type) {
   VariableList list;
   for (const FieldInfo& field : ob_get_type_field_info(s, type)) {
     VariableInfo info = declared(s, type, field);
+    // Fields of objects have their first values in the image. Constants have theirs in a group's pool.
     if (field.slot < type.entry->image.size()) {
       set_value(s, info, type.entry->image[field.slot]);
     } else if (info.constant && !info.bounds) {
@@ -255,10 +259,15 @@ ArgumentInfo argument(ObThis* s, OB_GROUP_DATA& group, const Parameter& p) {
   return info;
 }
 
+// The arguments are the first local variables of a script, which may name them otherwise than the declaration does.
 void take_names_from_script(std::vector<ArgumentInfo>& arguments, const PrototypePlace& running) {
   const Routine* script = ob_fetch_routine(*running.owner.entry, running.prototype->routine);
-  for (uint16_t i = 0; script && i < std::min(arguments.size(), script->locals.entries.size()); ++i)
-    if (!script->locals.name(i).starts_with(u'\1')) arguments[i].name = script->locals.name(i);
+  if (!script) return;
+  const size_t count = std::min(arguments.size(), script->locals.entries.size());
+  for (uint16_t i = 0; i < count; ++i) {
+    const std::u16string_view name = script->locals.name(i);
+    if (!name.starts_with(u'\1')) arguments[i].name = name;
+  }
 }
 
 PrototypePlace global_function(ObThis* s, const GlobalDeclaration& found) {
@@ -286,8 +295,9 @@ std::optional<PrototypeInfo> ob_get_proto_info(ObThis* s, const ClassPlace& type
   for (int i = 0; i < p.parameter_count(); ++i)
     info.arguments.push_back(argument(s, group, get_parameter(group, p, i)));
   take_names_from_script(info.arguments, ob_type_vtable_module_srch(s, type, slot));
-  for (const uint16_t thrown : get_exceptions(group, p))
+  for (const uint16_t thrown : get_exceptions(group, p)) {
     if (const ClassPlace exception = ob_find_class(s, &group, thrown)) info.exceptions.push_back(exception);
+  }
   info.access = uint8_t(p.access());
   info.event = p.is_event();
   if (info.event) info.event_id = p.event_id;

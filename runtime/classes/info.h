@@ -13,9 +13,9 @@ struct RT_WATCHPOINT;  // runtime/engine/debug/debugger.h
 
 // The object of that name and kind in one library.
 ClassPlace ob_global_reference_in_lib(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t kind);
-// The first built-in class above it, or no_class.
+// The first built-in class above the object's, or no_class.
 uint16_t ob_get_obinst_system_class(ObThis*, const OB_OBJECT_BASE*);
-// Those whose line of ancestors breaks off.
+// The group's object classes whose line of ancestors breaks off.
 std::vector<ClassPlace> ob_get_orphaned_classes(ObThis*, OB_GROUP_DATA&);
 
 // ---- Variables and fields. Lists leave out the compiler's own variables, whose names no script can write.
@@ -34,19 +34,20 @@ struct VariableInfo {
   bool indirect = false;
   bool readable = true;
   bool writable = true;
-  bool inherited = false, built_in = false;  // fields: where they are declared
-  bool variable = false;                     // declared as such, not made for an object
-  std::vector<FieldFunction> functions;      // of an indirect field
-  OB_OBJECT_BASE* object = nullptr;          // whose field it is
-  OBDATA* node = nullptr;                    // what a debugger can watch or change; for `ref` the caller's variable
-  RT_WATCHPOINT* watchpoint = nullptr;       // on that node
+  bool inherited = false;                // a field of an ancestor
+  bool built_in = false;                 // a field of a built-in class
+  bool variable = false;                 // declared as such, not made for an object
+  std::vector<FieldFunction> functions;  // of an indirect field
+  OB_OBJECT_BASE* object = nullptr;      // whose field it is
+  OBDATA* node = nullptr;                // what a debugger can watch or change; for `ref` the caller's variable
+  RT_WATCHPOINT* watchpoint = nullptr;   // on that node
 };
 using VariableList = std::vector<VariableInfo>;
 
 enum class VariableScope : uint8_t { shared = 1, global = 2, both = 3 };
 // Without the variable that is named after the group.
 VariableList ob_get_shared_var_info(ObThis*, uint16_t group, VariableScope);
-// Of the running script, or its `depth`th caller.
+// The local variables of the running script, or of its `depth`th caller.
 VariableList ob_get_local_var_info(ObThis*, uint32_t depth = 0);
 
 // With `slots_only` the list has no constants and indirect fields; else they come without values.
@@ -78,13 +79,15 @@ std::u16string ob_get_array_bounds_string(const OBDATA& value);
 // ---- Functions and events, by their slot
 
 struct ArgumentInfo {
-  std::u16string_view name, type_name;  // an open list has neither
+  std::u16string_view name;  // an open list has neither name nor type
+  std::u16string_view type_name;
   Parameter::Mode mode = Parameter::by_value;
   std::u16string bounds;  // of an array: "[]", "[10]"
 };
-// As it was first declared; the names of the arguments are those in the script that runs.
+// The function as it was first declared. The names of the arguments are those in the script that runs.
 struct PrototypeInfo {
-  std::u16string_view name, return_type;  // no type: it returns nothing
+  std::u16string_view name;
+  std::u16string_view return_type;  // none: it returns nothing
   std::u16string_view signature;
   std::u16string_view library;  // of an external function
   std::vector<ArgumentInfo> arguments;

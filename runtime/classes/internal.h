@@ -12,8 +12,10 @@ std::vector<ClassPlace> ancestors_of(ObThis*, const ClassPlace&);
 // The first class from this one upwards for which `found` holds.
 template <class Found>
 ClassPlace climb(ObThis* s, ClassPlace c, const Found& found) {
-  for (int steps = 0; c && steps < most_ancestors; c = ob_get_parent_class(s, c), ++steps)
+  for (int steps = 0; c && steps < most_ancestors; ++steps) {
     if (found(c)) return c;
+    c = ob_get_parent_class(s, c);
+  }
   return {};
 }
 
@@ -28,8 +30,13 @@ class QuietErrors {
   const bool before_;
 };
 
-// Of a prototype. One that was compiled before a built-in ancestor got a routine like it stands beside that one: it
-// doesn't replace what it has never known.
+// LookupEntry::reference_kind() of entries whose group doesn't declare them itself: they stand for a class or variable
+// of another group, or for an inner class that came with a class of another group.
+constexpr int refers_to_symbol = 1;
+constexpr int refers_to_inner_class = 2;
+
+// States of a prototype. One that was compiled before a built-in ancestor got a routine like it stands beside that one:
+// it doesn't replace what it has never known.
 constexpr uint8_t state_obsolete = 1;
 constexpr uint8_t state_local = 2;
 constexpr uint8_t state_beside_built_in = 4;

@@ -17,6 +17,7 @@ PrototypePlace prototype_place(const ClassPlace& owner, uint16_t index) {
 // The first event of that name which the class itself declares.
 PrototypePlace own_event(const ClassPlace& type, std::u16string_view name) {
   if (!type.is_object()) return {};
+  // Names of events are stored with a plus sign in front.
   std::u16string stored(name);
   if (!name.starts_with(u'+')) stored.insert(0, 1, u'+');
   const uint16_t symbol = ob_looksym_reference(type.entry->modules, stored);
@@ -33,6 +34,8 @@ PrototypePlace ob_type_vtable_module_srch(ObThis* s, const ClassPlace& type, uin
   const VtableSlot& v = type.entry->vtable[slot];
   if (v.prototype == no_entry) return {};
   if (v.group == type.group->id && v.type == type.id()) return prototype_place(type, v.prototype);
+
+  // An ancestor implements the slot.
   // The built-in classes can have another group number in every session.
   OB_GROUP_DATA* group = s->typedef_group;
   if (class_kind(v.type) != ClassKind::system) {
@@ -45,6 +48,7 @@ PrototypePlace ob_type_vtable_module_srch(ObThis* s, const ClassPlace& type, uin
 PrototypePlace ob_get_prototype(ObThis* s, const ClassPlace& type, uint16_t slot) {
   PrototypePlace result = ob_type_vtable_module_srch(s, type, slot);
   if (!result || result.prototype->state & state_local) return result;
+  // The topmost ancestor with that slot has declared it first.
   for (const ClassPlace& c : ancestors_of(s, type)) {
     const PrototypePlace above = ob_type_vtable_module_srch(s, c, slot);
     if (!above) break;
@@ -69,14 +73,18 @@ bool ob_does_event_script_exist(ObThis* s, const ClassPlace& type, uint16_t slot
 
 PrototypePlace ob_find_first_event(ObThis* s, const ClassPlace& type, std::u16string_view name) {
   PrototypePlace result = own_event(type, name);
-  for (const ClassPlace& c : ancestors_of(s, type))
+  for (const ClassPlace& c : ancestors_of(s, type)) {
     if (const PrototypePlace above = own_event(c, name)) result = above;
+  }
   return result;
 }
 
 PrototypePlace ob_get_event_token_id(ObThis* s, const ClassPlace& type, std::u16string_view name) {
   PrototypePlace found;
-  climb(s, type, [&](const ClassPlace& c) { return bool(found = own_event(c, name)); });
+  climb(s, type, [&](const ClassPlace& c) {
+    found = own_event(c, name);
+    return bool(found);
+  });
   return found;
 }
 
@@ -110,21 +118,28 @@ namespace {
 std::vector<PrototypePlace> find_declared(ObThis* s, std::span<const ClassPlace> line, std::u16string_view name,
                                           RoutineFilter filter) {
   std::vector<uint16_t> slots;
-  const std::u16string stored[] = {std::u16string(name), u"+" + std::u16string(name)};
+  const auto add_slots = [&slots](const ClassPlace& c, std::u16string_view stored) {
+    const SymbolTable& symbols = c.entry->modules;
+    for (uint16_t i = ob_looksym_reference(symbols, stored); i != no_entry;
+         i = ob_looksym_next_reference(symbols, stored, i)) {
+      const LookupEntry& symbol = symbols.entries[i];
+      if (!symbol.is_routine_reference()) slots.push_back(prototype_place(c, uint16_t(symbol.node.u)).slot);
+    }
+  };
+  const std::u16string event_name = u"+" + std::u16string(name);
   for (const ClassPlace& c : line) {
     if (!c.is_object()) continue;
-    const SymbolTable& symbols = c.entry->modules;
-    for (int event = filter == RoutineFilter::events; event <= (filter != RoutineFilter::functions); ++event)
-      for (uint16_t i = ob_looksym_reference(symbols, stored[event]); i != no_entry;
-           i = ob_looksym_next_reference(symbols, stored[event], i))
-        if (const LookupEntry& symbol = symbols.entries[i]; !symbol.is_routine_reference())
-          slots.push_back(prototype_place(c, uint16_t(symbol.node.u)).slot);
+    if (filter != RoutineFilter::events) add_slots(c, name);
+    if (filter != RoutineFilter::functions) add_slots(c, event_name);
   }
+
+  // Descendants declare a slot again when they override it.
   std::ranges::sort(slots);
   slots.erase(std::unique(slots.begin(), slots.end()), slots.end());
   std::vector<PrototypePlace> result;
-  for (const uint16_t slot : slots)
+  for (const uint16_t slot : slots) {
     if (const PrototypePlace p = ob_type_vtable_module_srch(s, line.back(), slot)) result.push_back(p);
+  }
   return result;
 }
 

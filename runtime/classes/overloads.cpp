@@ -10,36 +10,54 @@ namespace kx {
 namespace {
 
 using Rank = uint16_t;
-constexpr Rank narrowing = 32000;  // plus the number of levels between the two classes
-constexpr Rank through_any = 65490, taken_by_list = 65500, no_match = 65533, not_ranked = 65534;
+// The parameter's class descends from the argument's. The number of levels between the two is added.
+constexpr Rank narrowing = 32000;
+// One of the two is an `any`.
+constexpr Rank through_any = 65490;
+constexpr Rank taken_by_list = 65500;
+constexpr Rank no_match = 65533;
+constexpr Rank not_ranked = 65534;
 
-// Numbers: the argument's type in the rows, the parameter's in the columns.
+// Numbers: the argument's type in the rows, the parameter's in the columns, both in this order.
 constexpr uint16_t numbers[] = {type_integer, type_long, type_real,  type_double,
                                 type_decimal, type_uint, type_ulong, type_longlong};
-constexpr uint8_t number_ranks[8][8] = {{0, 2, 4, 5, 6, 1, 3, 7}, {6, 0, 2, 3, 4, 5, 1, 7}, {6, 4, 0, 1, 2, 5, 3, 7},
-                                        {6, 4, 2, 0, 1, 5, 3, 7}, {6, 4, 2, 1, 0, 5, 3, 7}, {6, 2, 3, 4, 5, 0, 1, 7},
-                                        {6, 1, 2, 3, 4, 5, 0, 7}, {7, 5, 2, 3, 1, 6, 4, 0}};
+constexpr uint8_t number_ranks[8][8] = {
+    {0, 2, 4, 5, 6, 1, 3, 7},  // integer
+    {6, 0, 2, 3, 4, 5, 1, 7},  // long
+    {6, 4, 0, 1, 2, 5, 3, 7},  // real
+    {6, 4, 2, 0, 1, 5, 3, 7},  // double
+    {6, 4, 2, 1, 0, 5, 3, 7},  // decimal
+    {6, 2, 3, 4, 5, 0, 1, 7},  // uint
+    {6, 1, 2, 3, 4, 5, 0, 7},  // ulong
+    {7, 5, 2, 3, 1, 6, 4, 0}   // longlong
+};
 
-// Text: string, character, string array, character array
+// Text, in rows and columns likewise.
 constexpr Rank text_ranks[4][4] = {
-    {0, 2, no_match, 1}, {1, 0, no_match, no_match}, {no_match, no_match, 0, no_match}, {1, no_match, no_match, 0}};
+    {0, 2, no_match, 1},                // string
+    {1, 0, no_match, no_match},         // character
+    {no_match, no_match, 0, no_match},  // array of strings
+    {1, no_match, no_match, 0}          // array of characters
+};
 
 constexpr int number_index(uint16_t type) { return int(std::ranges::find(numbers, type) - numbers); }
 constexpr bool is_text(uint16_t type) { return type == type_string || type == type_character; }
 constexpr int text_index(uint16_t type, bool array) { return (type == type_character) + 2 * array; }
 
-// Which results are told in place of which others: bit n of a row stands for result n.
+// Which results are told in place of which others: the row of the new result has bit n for result n.
 constexpr uint16_t tells_more_than[11] = {
     0, 0b1, 0b11, 0b1010000111, 0b1010001111, 0b1010011111, 0b11110111111, 0b111, 0b1010111111, 0b111, 0b1110111111};
+
 CallMatch ob_proto_error_upgrade(CallMatch current, CallMatch found) {
-  return tells_more_than[int(found)] >> int(current) & 1 ? found : current;
+  const bool tells_more = tells_more_than[int(found)] >> int(current) & 1;
+  return tells_more ? found : current;
 }
 
 struct Argument : CallArgument {
-  std::vector<ClassPlace> classes;  // its own and what stands above it
+  std::vector<ClassPlace> classes;  // its own class and the ancestors, the nearest first
 };
 
-// False when a class can't be had.
+// Makes an argument of what the caller tells. False when its class can't be had.
 bool describe(ObThis* s, const CallArgument& given, Argument& a) {
   static_cast<CallArgument&>(a) = given;
   if (given.type < first_class_type) return given.type < type_code_count;
@@ -51,11 +69,14 @@ bool describe(ObThis* s, const CallArgument& given, Argument& a) {
 }
 
 Rank rank_class(ObThis* s, const Argument& a, const ClassPlace& wanted) {
+  // The usual case: the parameter takes any object of an ancestor.
   const auto above = std::ranges::find(a.classes, wanted);
   if (above != a.classes.end()) return Rank(above - a.classes.begin());
+  // The other way round the object may turn out to be one of the wanted class when the call runs.
   const std::vector<ClassPlace> line = ancestors_of(s, wanted);
   const auto below = std::ranges::find(line, a.classes.front());
-  return below == line.end() ? no_match : Rank(narrowing + (below - line.begin()) + 1);
+  if (below == line.end()) return no_match;
+  return Rank(narrowing + (below - line.begin()) + 1);
 }
 
 Rank rank_type(ObThis* s, const Argument& a, OB_GROUP_DATA& group, const Parameter& p) {
@@ -79,7 +100,7 @@ Rank rank_type(ObThis* s, const Argument& a, OB_GROUP_DATA& group, const Paramet
   return wanted ? rank_class(s, a, wanted) : no_match;
 }
 
-// A place for an array takes one of the same shape.
+// A place for an array takes one of the same shape. Unless the bounds have to be exact, as many items will do.
 Rank rank_bounds(const Argument& a, const OB_GROUP_DATA& group, const Parameter& p, bool exact) {
   std::optional<ArrayBounds> declared;
   if (p.is_array()) declared = get_array_bounds(group.types.names, p.bounds);
@@ -102,6 +123,7 @@ bool is_one_of(std::u16string_view name, std::span<const std::u16string_view> na
   return std::ranges::any_of(names, [&](std::u16string_view n) { return same_name(n, name); });
 }
 
+// Looks through all functions of the name and keeps the best one.
 class Search {
  public:
   Search(ObThis* s, const ClassPlace& type, std::vector<Argument> arguments, bool exact_bounds)
@@ -116,9 +138,10 @@ class Search {
       const bool inherited = p.owner.group != type_.group;
       if (!ob_is_class_member_accessable(p.prototype->access(), user, inherited)) {
         if (reason_ <= CallMatch::unknown) reason_ = CallMatch::not_accessible;
-      } else if (consider(p)) {
-        break;
+        continue;
       }
+      const bool unbeatable = consider(p);
+      if (unbeatable) break;
     }
     if (tied_) {
       result = CallMatch::ambiguous;
@@ -129,17 +152,17 @@ class Search {
   }
 
  private:
-  // True when no other candidate can be better.
+  // Compares a candidate with the best so far. True when no other candidate can be better.
   bool consider(const PrototypePlace& p) {
-    const int declared = p.prototype->parameter_count(), given = int(arguments_.size());
-    const auto is_list = [&](int i) {
-      return get_parameter(*p.owner.group, *p.prototype, i).mode() == Parameter::open_list;
-    };
+    const int declared = p.prototype->parameter_count();
+    const int given = int(arguments_.size());
+    // Only an open list at the end may go without an argument.
     if (declared - 1 > given) {
       if (reason_ == CallMatch::unknown || reason_ == CallMatch::not_accessible) reason_ = CallMatch::wrong_count;
       return false;
     }
     std::vector<Rank> ranks(arguments_.size(), taken_by_list);
+    // The first argument that ranks otherwise than in the best candidate decides. Without arguments none can.
     bool better = !declared && !given;
     for (int i = 0; i < std::min(declared, given); ++i) {
       Rank& rank = ranks[size_t(i)];
@@ -147,7 +170,7 @@ class Search {
       if (rank == no_match || (!better && rank > best_ranks_[size_t(i)])) return reject();
       better |= rank < best_ranks_[size_t(i)];
     }
-    const bool open_list = declared && is_list(declared - 1);
+    const bool open_list = ends_with_open_list(p);
     if (given != declared && !open_list) {
       reason_ = CallMatch::wrong_count;
       return false;
@@ -162,6 +185,12 @@ class Search {
     return better && std::ranges::all_of(ranks, [](Rank r) { return r == 0; });
   }
 
+  static bool ends_with_open_list(const PrototypePlace& p) {
+    const int declared = p.prototype->parameter_count();
+    return declared && get_parameter(*p.owner.group, *p.prototype, declared - 1).mode() == Parameter::open_list;
+  }
+
+  // An argument doesn't fit. What is wrong with a reference tells more than that the type is.
   bool reject() {
     const bool told = reason_ == CallMatch::not_a_variable || reason_ == CallMatch::wrong_reference ||
                       reason_ == CallMatch::narrower_reference;
@@ -175,6 +204,8 @@ class Search {
     const Parameter parameter = get_parameter(group, *p.prototype, i);
     if (parameter.mode() == Parameter::open_list) return taken_by_list;
     if (parameter.mode() != Parameter::by_reference) return rank_type(s_, a, *p.owner.group, parameter);
+
+    // By reference only a variable can be passed, of just the declared type or of a class that descends from it.
     if (!a.assignable) return refuse(CallMatch::not_a_variable);
     const bool takes_any = is_one_of(prototype_name(group, *p.prototype), take_every_variable);
     const Rank rank = rank_type(s_, a, *p.owner.group, parameter);
@@ -194,14 +225,14 @@ class Search {
   const ClassPlace& type_;
   const std::vector<Argument> arguments_;
   const bool exact_bounds_;
-  CallMatch reason_ = CallMatch::unknown;
-  std::vector<Rank> best_ranks_;
+  CallMatch reason_ = CallMatch::unknown;  // why no candidate fits
+  std::vector<Rank> best_ranks_;           // by argument, of the best candidate
   PrototypePlace best_;
-  bool tied_ = false;
+  bool tied_ = false;  // another candidate fits as well as the best
 };
 
-// A function of an ancestor with the same parameters that differs in its result or in how arguments are passed: a call
-// could mean either.
+// Whether an ancestor has a function with the same parameters that differs in its result or in how arguments are
+// passed. A call could then mean either.
 bool ob_proto_overload_search(ObThis* s, const PrototypePlace& chosen) {
   OB_GROUP_DATA& group = *chosen.owner.group;
   std::vector<Parameter> parameters;
@@ -212,9 +243,8 @@ bool ob_proto_overload_search(ObThis* s, const PrototypePlace& chosen) {
     for (const PrototypePlace& p : ob_lookup_own_routine(s, c, name, RoutineFilter::functions)) {
       const Likeness found = compare_parameters(s, *c.group, *p.prototype, group, parameters);
       if (found == Likeness::different) continue;
-      if (found == Likeness::passed_otherwise ||
-          !same_type(s, *c.group, p.prototype->return_type, group, chosen.prototype->return_type))
-        return true;
+      if (found == Likeness::passed_otherwise) return true;
+      if (!same_type(s, *c.group, p.prototype->return_type, group, chosen.prototype->return_type)) return true;
     }
   }
   return false;
@@ -247,24 +277,32 @@ PrototypePlace ob_func_search(ObThis* s, std::u16string_view name, std::span<con
                               CallMatch& result) {
   CallMatch found = CallMatch::unknown;
   result = CallMatch::unknown;
+  // Searches one class. The result is the most telling one of all classes that were searched.
   const auto search = [&](const ClassPlace& type) {
     const PrototypePlace p = ob_type_proto_ref(s, type, name, false, MemberAccess::open, arguments, found, true);
     result = p ? CallMatch::found : ob_proto_error_upgrade(result, found);
     return p;
   };
+
+  // External functions of the application.
   if (const ClassPlace application = ob_find_class(s, ob_get_appl_info(s))) {
     const PrototypePlace p = search(application);
     if (p && p.prototype->kind() == OB_PROTOTYPE::external) return p;
     result = CallMatch::unknown;
   }
+
+  // Global functions.
   s->last_error = 0;
   const GlobalDeclaration global = ob_global_func_decl_search(s, name);
   if (s->last_error == group_too_old || s->last_error == group_too_new) {
     result = CallMatch::not_loaded;
-    return PrototypePlace();
+    return {};
   }
-  if (const ClassPlace function = ob_find_class(s, class_handle(global.group, global.class_id)))
+  if (const ClassPlace function = ob_find_class(s, class_handle(global.group, global.class_id))) {
     if (const PrototypePlace p = search(function)) return p;
+  }
+
+  // Built-in functions.
   if (!s->typedef_group) return {};
   return search(ob_find_class(s, s->typedef_group, ob_type_reference(*s->typedef_group, u"systemfunctions")));
 }

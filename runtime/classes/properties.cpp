@@ -4,8 +4,8 @@
 #include <mutex>
 
 #include "platform/trace/trace.h"
-#include "runtime/classes/stored/bytes.h"
 #include "runtime/classes/internal.h"
+#include "runtime/classes/stored/bytes.h"
 #include "runtime/objmgr/groups/loader.h"
 
 namespace kx {
@@ -13,7 +13,7 @@ namespace {
 
 constexpr int trace_level = 54;
 
-// Of a table's lists: everything is told to the trace, one step deeper for each list.
+// While a list of the table is written or read, its lines in the trace stand one step deeper.
 class TraceStep {
  public:
   explicit TraceStep(DebugTrace& trace) : trace_(trace) { trace_.indent(1); }
@@ -23,11 +23,13 @@ class TraceStep {
   DebugTrace& trace_;
 };
 
+// The set with that id; null when there is none.
 template <class Sets>
 auto* find_id(Sets& sets, uint32_t id) {
   const auto at = std::ranges::find(sets, id, [](const auto& set) { return uint32_t(set.id); });
   return at == sets.end() ? nullptr : &*at;
 }
+
 template <class Sets>
 auto& find_or_add(Sets& sets, uint32_t id) {
   if (auto* known = find_id(sets, id)) return *known;
@@ -114,21 +116,24 @@ std::vector<uint8_t> PropertyWriter::write(const PropertyTable& table, std::u16s
     routines(type);
     fields(type);
   }
+
+  // The texts stand in front, and are complete only now.
   ByteWriter entry;
   entry.put(uint32_t(pool_.bytes().size()));
-  entry.put(uint32_t(0));
+  entry.put(uint32_t(0));  // mappings
   entry.array(pool_.bytes());
   entry.append(out_);
   return std::move(entry.out);
 }
 
+// Raises Damaged when the bytes make no table.
 class PropertyReader {
  public:
   PropertyReader(std::span<const uint8_t> bytes, DebugTrace& trace) : in_(bytes), trace_(trace) {}
   PropertyTable read(std::u16string_view group);
 
  private:
-  // Every record has at least so many bytes: no count can ask for more than there is.
+  // A number of records. Each has at least so many bytes, so no count can ask for more than there is.
   uint32_t count(size_t record) {
     const uint32_t records = in_.get<uint32_t>();
     require(records <= in_.left() / record);
@@ -151,7 +156,8 @@ class PropertyReader {
 void PropertyReader::pairs(PropertySet& set) {
   const TraceStep step(trace_);
   for (uint32_t left = count(8); left; --left) {
-    std::u16string name = text(), value = text();
+    std::u16string name = text();
+    std::u16string value = text();
     trace_.write(trace_level, u"Read property: '%s' = '%s'", name, value);
     set.items.emplace_back(std::move(name), std::move(value));
   }
@@ -187,7 +193,8 @@ void PropertyReader::fields(ClassPropertySet& type) {
 }
 
 PropertyTable PropertyReader::read(std::u16string_view group) {
-  const uint32_t data = in_.get<uint32_t>(), mappings = in_.get<uint32_t>();
+  const uint32_t data = in_.get<uint32_t>();
+  const uint32_t mappings = in_.get<uint32_t>();
   in_.array(pool_.data, data);
   in_.take(mappings);
   PropertyTable table;
@@ -228,6 +235,8 @@ PropertyTable& ob_get_property_table(ObThis* s, OB_GROUP_DATA& group) {
     std::lock_guard lock(mutex);
     if (group.properties) return *group.properties;
   }
+
+  // Read without the lock. When another session was faster, its table stays.
   const std::u16string name(group.group_name());
   const std::vector<uint8_t> bytes = ob_read_beside(s, group.id, name + u".prp");
   auto table = std::make_shared<PropertyTable>();
@@ -271,9 +280,10 @@ PropertySet ob_get_property_set(ObThis* s, OB_CLASS_HNDL type, PropertyOwner own
   std::vector<ClassPlace> line;
   if (owner.kind != PropertyOwner::field) line = ancestors_of(s, place);  // each class numbers its own fields
   line.insert(line.begin(), place);
-  for (auto c = line.rbegin(); c != line.rend(); ++c)
-    if (const PropertySet* set = ob_find_property_set(s, *c->group, c->id(), owner))
-      all.items.insert(all.items.end(), set->items.begin(), set->items.end());
+  for (auto c = line.rbegin(); c != line.rend(); ++c) {
+    const PropertySet* set = ob_find_property_set(s, *c->group, c->id(), owner);
+    if (set) all.items.insert(all.items.end(), set->items.begin(), set->items.end());
+  }
   return all;
 }
 

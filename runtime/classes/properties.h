@@ -15,7 +15,7 @@ namespace kx {
 
 class DebugTrace;
 
-// In the order in which they were added; a name may come twice, and letter case counts.
+// Names with their texts, in the order in which they were added. A name may come twice, and letter case counts.
 struct PropertySet {
   std::vector<std::pair<std::u16string, std::u16string>> items;
 
@@ -53,7 +53,8 @@ struct PropertyTable {
 // The group's table, read from its library when nobody has asked before; empty when there is none.
 PropertyTable& ob_get_property_table(ObThis*, OB_GROUP_DATA&);
 
-// Of a group that the session has for itself; made when missing. They stay where they are while others are added.
+// These make the properties when they are missing, in a group that the session has for itself. They stay where they are
+// while others are added.
 ClassPropertySet& ob_create_class_properties(ObThis*, OB_GROUP_DATA&, uint16_t class_id);
 FieldPropertySet& ob_create_field_properties(ObThis*, OB_GROUP_DATA&, uint16_t class_id, uint32_t field);
 RoutinePropertySet& ob_create_routine_properties(ObThis*, OB_GROUP_DATA&, uint16_t class_id, uint16_t slot);
@@ -69,7 +70,8 @@ struct PropertyOwner {
 
 // Null when the group has none there.
 const PropertySet* ob_find_property_set(ObThis*, OB_GROUP_DATA&, uint16_t class_id, PropertyOwner = {});
-// Those of the topmost ancestor first. A name that several classes have comes several times.
+// The properties of a class and its ancestors, those of the topmost first. A name that several classes have comes
+// several times.
 PropertySet ob_get_property_set(ObThis*, OB_CLASS_HNDL type, PropertyOwner = {});
 
 }  // namespace kx

@@ -6,16 +6,18 @@
 #include "platform/text/text.h"
 #include "runtime/classes/internal.h"
 #include "runtime/classes/stored/stored.h"
+#include "runtime/events/events.h"
 #include "runtime/h/compile.h"
 #include "runtime/h/hooks.h"
-#include "runtime/events/events.h"
 
 namespace kx {
 namespace {
 
 constexpr uint16_t routine_symbol = 0x1500;  // flags of an entry among the routine names
-constexpr size_t most_parameters = 255, most_prototypes = 0xFFFE;
+constexpr size_t most_parameters = 255;
+constexpr size_t most_prototypes = 0xFFFE;
 
+// Functions and events can have the same name: those of events are stored with a plus sign in front.
 std::u16string stored_name(std::u16string_view name, bool event) { return (event ? u"+" : u"") + to_lower(name); }
 
 std::vector<Parameter> stored_parameters(ConstPool& names, std::span<const ParameterDeclaration> declared) {
@@ -31,11 +33,14 @@ std::vector<Parameter> stored_parameters(ConstPool& names, std::span<const Param
   return result;
 }
 
-// As Parameter, without a byte that nobody sets: equal declarations make equal files.
+// The same bytes as Parameter has, but with a value for the one that nobody sets. Equal declarations thus make equal
+// files.
 struct StoredParameter {
-  uint32_t name, bounds;
+  uint32_t name;
+  uint32_t bounds;
   uint16_t type;
-  uint8_t bits, unused;
+  uint8_t bits;
+  uint8_t unused;
 };
 static_assert(sizeof(StoredParameter) == sizeof(Parameter));
 
@@ -45,14 +50,15 @@ std::vector<StoredParameter> parameter_records(std::span<const Parameter> parame
   return result;
 }
 
+// The place of the list in the pool; none when it is empty.
 template <class T>
 uint32_t add_list(ConstPool& pool, PoolKind kind, const std::vector<T>& items) {
   if (items.empty()) return no_offset;
   return ob_add_const_data(pool, items.data(), kind, uint16_t(items.size()), items.size() * sizeof(T));
 }
 
-// The existing one, or an empty one at the end with a name for code to call it by. An event has one declaration in a
-// class, whatever its parameters; functions of one name differ in their types.
+// The number of the existing prototype, or of an empty one at the end with a name for code to call it by. An event has
+// one declaration in a class, whatever its parameters; functions of one name differ in their types.
 uint16_t declare_prototype(ObThis* s, const ClassPlace& type, const PrototypeDeclaration& d,
                            std::span<const Parameter> parameters) {
   SymbolTable& symbols = type.entry->modules;
@@ -62,9 +68,9 @@ uint16_t declare_prototype(ObThis* s, const ClassPlace& type, const PrototypeDec
        i = ob_looksym_next_reference(symbols, name, i)) {
     if (symbols.entries[i].is_routine_reference()) continue;
     const uint16_t known = uint16_t(symbols.entries[i].node.u);
-    if (d.event ||
-        compare_parameters(s, *type.group, prototypes[known], *type.group, parameters) != Likeness::different)
-      return known;
+    if (d.event) return known;
+    const Likeness found = compare_parameters(s, *type.group, prototypes[known], *type.group, parameters);
+    if (found != Likeness::different) return known;
   }
   if (prototypes.size() >= most_prototypes) return no_entry;
   const uint16_t symbol = ob_looksym_dup_declare(symbols, name);
@@ -83,8 +89,8 @@ Likeness compare_parameters(ObThis* s, OB_GROUP_DATA& a_group, const OB_PROTOTYP
   Likeness result = Likeness::same;
   for (size_t i = 0; i < b.size(); ++i) {
     const Parameter p = get_parameter(a_group, a, int(i));
-    if (p.is_array() != b[i].is_array() || !same_type(s, a_group, p.type, b_group, b[i].type))
-      return Likeness::different;
+    if (p.is_array() != b[i].is_array()) return Likeness::different;
+    if (!same_type(s, a_group, p.type, b_group, b[i].type)) return Likeness::different;
     if (p.mode() == b[i].mode()) continue;
     if (p.mode() == Parameter::open_list) return Likeness::different;
     result = Likeness::passed_otherwise;
@@ -98,6 +104,8 @@ uint16_t ob_type_proto_decl(ObThis* s, const ClassPlace& type, const PrototypeDe
   const std::vector<Parameter> parameters = stored_parameters(types.names, d.parameters);
   const uint16_t index = declare_prototype(s, type, d, parameters);
   if (index == no_entry) return no_entry;
+
+  // A known prototype is declared anew. It keeps its place and its routine.
   OB_PROTOTYPE& p = type.entry->prototypes[index];
   p.name = add_text(types.names, stored_name(d.name, d.event));
   p.parameters = add_list(types.arguments, pool_parameters, parameter_records(parameters));
@@ -128,10 +136,11 @@ uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY& type, std::u16string_view na
                                     std::u16string_view signature) {
   SymbolTable& modules = type.modules;
   const uint32_t text = signature.empty() ? no_offset : add_text(modules.names, signature);
-  for (uint16_t i = ob_looksym_reference(modules, name); i != no_entry; i = ob_looksym_next_reference(modules, name, i))
-    if (const LookupEntry& known = modules.entries[i];
-        known.is_routine_reference() && known.node.u == reference && known.extra == text)
-      return i;
+  for (uint16_t i = ob_looksym_reference(modules, name); i != no_entry;
+       i = ob_looksym_next_reference(modules, name, i)) {
+    const LookupEntry& known = modules.entries[i];
+    if (known.is_routine_reference() && known.node.u == reference && known.extra == text) return i;
+  }
   const uint16_t symbol = ob_looksym_dup_declare(modules, to_lower(name));
   if (symbol == no_entry) return no_entry;
   modules.entries[symbol].node = make_node(reference, routine_symbol | 2, no_class);
@@ -151,6 +160,7 @@ struct CopiedDeclaration : PrototypeDeclaration {
   void copy_parameters(ObThis* s, OB_GROUP_DATA& target, const PrototypePlace& from);
 };
 
+// Takes over the result as well. Classes get the names that the target's group has for them.
 void CopiedDeclaration::copy_parameters(ObThis* s, OB_GROUP_DATA& target, const PrototypePlace& from) {
   OB_GROUP_DATA& source = *from.owner.group;
   const auto local = [&](uint16_t type) {
@@ -179,6 +189,8 @@ uint16_t ob_new_event(ObThis* s, const ClassPlace& type, PrototypeDeclaration d,
     if (event.event_id == no_system_event) return no_entry;
   }
   if (has_parameters) return ob_type_proto_decl(s, type, event);
+
+  // Without a list of parameters an event has those of the system event that runs it, or those of the ancestor's event.
   if (event.event_id != no_system_event) {
     event.return_type = type_long;
     event.parameters.clear();
@@ -206,19 +218,20 @@ namespace {
 bool names_same_classes(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, OB_GROUP_DATA& above,
                         const OB_PROTOTYPE& overridden) {
   const auto agree = [&](uint16_t own, uint16_t inherited) {
-    return own < first_class_type ||
-           ob_is_an_ancestor(s, ob_find_class(s, &group, own), ob_find_class(s, &above, inherited));
+    if (own < first_class_type) return true;
+    return ob_is_an_ancestor(s, ob_find_class(s, &group, own), ob_find_class(s, &above, inherited));
   };
-  for (int i = 0; i < p.parameter_count(); ++i)
+  for (int i = 0; i < p.parameter_count(); ++i) {
     if (!agree(get_parameter(group, p, i).type, get_parameter(above, overridden, i).type)) return false;
+  }
   return agree(p.return_type, overridden.return_type);
 }
 
 // A system event can have got more arguments since the script was compiled, which gets those that it knows.
 bool has_grown(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, OB_GROUP_DATA& above,
                const OB_PROTOTYPE& event) {
-  if (!group.outgrown || p.parameter_count() >= event.parameter_count() || p.return_type != event.return_type)
-    return false;
+  if (!group.outgrown || p.parameter_count() >= event.parameter_count()) return false;
+  if (p.return_type != event.return_type) return false;
   std::vector<Parameter> first;
   for (int i = 0; i < p.parameter_count(); ++i) first.push_back(get_parameter(above, event, i));
   return compare_parameters(s, group, p, above, first) == Likeness::same;
@@ -226,10 +239,10 @@ bool has_grown(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, OB_GROUP_
 
 struct Overridden {
   const OB_PROTOTYPE* prototype = nullptr;
-  bool built_in = false;
+  bool built_in = false;  // declared by a built-in class
 };
 
-// What the prototype overrides; of several declarations the topmost class has the first.
+// What the prototype overrides. When several ancestors declare it, the topmost one counts.
 Overridden find_overridden(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p,
                            std::span<const ClassPlace> ancestors) {
   Overridden result;
@@ -243,17 +256,19 @@ Overridden find_overridden(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& 
       const LookupEntry& symbol = modules.entries[i];
       if (symbol.is_routine_reference() || symbol.node.u >= c->entry->prototypes.size()) continue;
       const OB_PROTOTYPE& found = c->entry->prototypes[symbol.node.u];
+      // Further down only one counts that stands beside the built-in one, with a slot of its own.
       if (result.prototype && !(found.state & state_beside_built_in)) continue;
       if (found.is_event() != p.is_event()) continue;
-      const bool same = c->group->types.arguments.text(found.signature) == signature &&
-                        names_same_classes(s, group, p, *c->group, found);
-      const bool system_event = p.is_event() && c->is_system();
-      if (same || (system_event && has_grown(s, group, p, *c->group, found))) result = {&found, c->is_system()};
+      bool overrides = c->group->types.arguments.text(found.signature) == signature &&
+                       names_same_classes(s, group, p, *c->group, found);
+      if (!overrides && p.is_event() && c->is_system()) overrides = has_grown(s, group, p, *c->group, found);
+      if (overrides) result = {&found, c->is_system()};
     }
   }
   return result;
 }
 
+// Several events can be run by one system event. The first of them has it.
 void map_event(std::vector<EventMapEntry>& map, uint16_t event_id, uint16_t slot) {
   const auto at = std::ranges::lower_bound(map, event_id, {}, &EventMapEntry::event_id);
   if (at == map.end() || at->event_id != event_id) map.insert(at, {event_id, slot});
@@ -265,10 +280,13 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
   const std::vector<ClassPlace> ancestors = ancestors_of(s, {&group, &entry});
   OB_CLASS_HEADER& header = entry.header;
   if (ancestors.empty() && header.ancestor != no_class) return false;
+
+  // The table begins as a copy of the ancestor's.
   entry.vtable.clear();
   entry.event_map.clear();
   entry.compiled.clear();
-  header.function_slots = header.event_slots = 0;
+  header.function_slots = 0;
+  header.event_slots = 0;
   if (!ancestors.empty()) {
     const OB_CLASS_ENTRY& above = *ancestors.front().entry;
     entry.vtable = above.vtable;
@@ -276,6 +294,8 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
     header.function_slots = above.header.function_slots;
     header.event_slots = above.header.event_slots;
   }
+
+  // Then the class takes over the slots of what it overrides, and adds others for what is new.
   for (size_t i = 0; i < entry.prototypes.size(); ++i) {
     OB_PROTOTYPE& p = entry.prototypes[i];
     const auto [overridden, built_in] = find_overridden(s, group, p, ancestors);
@@ -287,6 +307,7 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
       if (p.is_event() && overridden->event_id != no_entry) p.event_id = overridden->event_id;
       if (!p.is_event() && built_in) p.state |= state_replaces_built_in;
     } else {
+      // A routine of an outgrown group may have overridden one for which the built-in classes have no slot any more.
       const bool parted = group.outgrown && !(p.state & state_beside_built_in);
       group.parted |= parted;
       if (entry.vtable.size() >= no_entry) return false;
@@ -302,6 +323,8 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
     if (p.is_event() && p.event_id != no_entry && p.routine != no_entry) map_event(entry.event_map, p.event_id, p.slot);
   }
   header.slots = uint16_t(entry.vtable.size());
+
+  // Run-time classes work out anew where calls lead.
   if (entry.runtime) {
     entry.runtime->has_targets = false;
     entry.runtime->targets.clear();
@@ -312,11 +335,13 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
 bool ob_type_process_protos(ObThis* s, const ClassPlace& type) {
   OB_CLASS_ENTRY& entry = *type.entry;
   const bool built = ob_build_proto_vtable(s, *type.group, entry);
+
+  // What the header tells about them.
+  const auto is_local_event = [](const OB_PROTOTYPE& p) { return p.is_event() && p.state & state_local; };
   OB_CLASS_HEADER& header = entry.header;
   header.events = uint16_t(std::ranges::count_if(entry.prototypes, &OB_PROTOTYPE::is_event));
   header.functions = uint16_t(entry.prototypes.size() - header.events);
-  header.local_events = uint16_t(std::ranges::count_if(
-      entry.prototypes, [](const OB_PROTOTYPE& p) { return p.is_event() && p.state & state_local; }));
+  header.local_events = uint16_t(std::ranges::count_if(entry.prototypes, is_local_event));
   const bool ends_with_function = !entry.prototypes.empty() && !entry.prototypes.back().is_event();
   header.last_function = ends_with_function ? uint16_t(entry.prototypes.size() - 1) : no_entry;
   return built;
@@ -327,6 +352,8 @@ bool ob_type_process_protos(ObThis* s, const ClassPlace& type) {
 bool ob_build_class_vtab(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entry) {
   const ClassPlace ancestor = ob_get_parent_class(s, {&group, &entry});
   if (!ancestor && entry.header.ancestor != no_class) return false;
+
+  // The ancestor's slots, with those in place that the class implements itself.
   entry.vtable = ancestor ? ancestor.entry->vtable : std::vector<VtableSlot>();
   entry.vtable.resize(std::max<size_t>(entry.vtable.size(), entry.header.slots));
   for (const CompiledSlot& own : entry.compiled) {

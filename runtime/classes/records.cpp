@@ -30,7 +30,7 @@ SymbolTable local_table() {
 }  // namespace
 
 uint16_t ob_add_routine(OB_CLASS_ENTRY& type, bool event, uint16_t prototype) {
-  if (type.routines.size() >= most_routines) return 0xFFFF;
+  if (type.routines.size() >= most_routines) return no_entry;
   Routine& routine = type.routines.emplace_back();
   routine.kind = 1;
   routine.prototype = prototype;
@@ -90,6 +90,7 @@ std::vector<uint16_t> get_exceptions(const OB_GROUP_DATA& group, const OB_PROTOT
 
 namespace {
 
+// A simple type is one letter. A class is a C with its name and a full stop.
 void add_type_element(ObThis* session, std::u16string& text, const OB_GROUP_DATA& group, uint16_t type) {
   static constexpr std::u16string_view letters = u"QILFDMSBANUOYTWJPGHZK";
   if (type < letters.size()) {
@@ -101,6 +102,7 @@ void add_type_element(ObThis* session, std::u16string& text, const OB_GROUP_DATA
   }
 }
 
+// "[]", "[10]", "[0TO9,3]"
 void add_bounds_element(std::u16string& text, const std::optional<ArrayBounds>& bounds) {
   text += u'[';
   if (bounds && !bounds->unbounded) {
@@ -121,7 +123,7 @@ std::u16string ob_build_proto_signature(ObThis* session, const OB_GROUP_DATA& gr
   std::u16string text;
   add_type_element(session, text, group, return_type);
   for (const Parameter& p : parameters) {
-    constexpr std::u16string_view modes[] = {u"", u"R", u"V", u"X"};
+    constexpr std::u16string_view modes[] = {u"", u"R", u"V", u"X"};  // by Parameter::Mode
     text += modes[p.mode()];
     if (p.mode() != Parameter::open_list) add_type_element(session, text, group, p.type);
     if (p.is_array()) add_bounds_element(text, get_array_bounds(group.types.names, p.bounds));
@@ -155,12 +157,15 @@ void complete_class(ObThis* session, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type)
 }  // namespace
 
 OB_CLASS_ENTRY* ob_get_class_entry(ObThis* session, OB_GROUP_DATA*& group, uint16_t id) {
+  // First the group and number of the class where it is declared, then its record there.
   if (!group || !ob_class_indirect(session, group, id) || !group) return nullptr;
   const SymbolTable& types = group->types.types;
   const size_t index = class_index(id);
   if (id == no_class || index >= types.entries.size() || !types.entries[index].in_use()) return nullptr;
   const size_t slot = types.entries[index].node.u;
   if (types.entries[index].reference_kind() || slot >= group->types.classes.size()) return nullptr;
+
+  // A class that was read from a library is completed when it is first asked for.
   OB_CLASS_ENTRY* type = group->types.classes[slot].get();
   if (type->state.load(std::memory_order_acquire) != OB_CLASS_ENTRY::complete) [[unlikely]]
     complete_class(session, *group, *type);
@@ -170,7 +175,7 @@ OB_CLASS_ENTRY* ob_get_class_entry(ObThis* session, OB_GROUP_DATA*& group, uint1
 bool ob_is_class_indirect(const OB_GROUP_DATA& group, uint16_t id) {
   const std::vector<LookupEntry>& entries = group.types.types.entries;
   const size_t index = class_index(id);
-  return index < entries.size() && entries[index].reference_kind() == 1;
+  return index < entries.size() && entries[index].reference_kind() == refers_to_symbol;
 }
 
 OB_RUNTIME_CLASS* ob_get_runtime_class(ObThis* session, OB_GROUP_DATA* group, uint16_t id) {

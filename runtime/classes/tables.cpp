@@ -53,6 +53,7 @@ void index_texts(ConstPool& pool) {
   }
 }
 
+// Where a datum of that kind may begin: texts and lists of words at every 2 bytes, doubles and the like at every 8.
 size_t alignment(PoolKind kind) {
   switch (int(kind)) {
     case 0:
@@ -88,6 +89,7 @@ const uint8_t* ConstPool::at(uint32_t reference, size_t size) const {
 }
 
 uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uint16_t count, size_t size) {
+  // What was read from a library is copied before it changes.
   if (!pool.fixed.empty()) {
     pool.data.assign(pool.fixed.begin(), pool.fixed.end());
     pool.fixed = {};
@@ -96,6 +98,8 @@ uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uin
     const char16_t* blanks = u"       ";  // no real datum lies at offset 0
     pool.data.assign(reinterpret_cast<const uint8_t*>(blanks), reinterpret_cast<const uint8_t*>(blanks + 8));
   }
+
+  // Equal texts are stored once.
   const uint32_t hash = kind == pool_text ? hash_bytes(data, size) : 0;
   if (kind == pool_text) {
     if (pool.texts.empty()) index_texts(pool);
@@ -105,7 +109,9 @@ uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uin
     });
     if (found != TextIndex::none) return found;
   }
-  const size_t align = alignment(kind), begin = (pool.data.size() + align - 1) / align * align;
+
+  const size_t align = alignment(kind);
+  const size_t begin = (pool.data.size() + align - 1) / align * align;
   if (begin > largest_pool || size > largest_pool - begin) return no_offset;
   const uint8_t* bytes = static_cast<const uint8_t*>(data);
   pool.data.resize(begin);
@@ -126,10 +132,12 @@ namespace {
 
 constexpr uint16_t no_index = 0xFFFF;
 
+// The next entry of that name behind `after`.
 uint16_t find_entry(const SymbolTable& table, std::u16string_view name, uint32_t after) {
-  return uint16_t(table.index.find(
-      uint32_t(hash_name(name)),
-      [&](uint32_t i) { return table.entries[i].in_use() && same_name(table.name(uint16_t(i)), name); }, after));
+  const auto has_name = [&](uint32_t i) {
+    return table.entries[i].in_use() && same_name(table.name(uint16_t(i)), name);
+  };
+  return uint16_t(table.index.find(uint32_t(hash_name(name)), has_name, after));
 }
 
 }  // namespace
@@ -220,12 +228,14 @@ void ob_free_symtab_values(ObThis* session, std::vector<LookupEntry>& entries) {
 
 namespace {
 
-constexpr uint16_t reference_scope = 0, declaration_scope = 1;
+// A group's symbols stand for what it uses of others, or for what it declares for all.
+constexpr uint16_t reference_scope = 0;
+constexpr uint16_t declaration_scope = 1;
 
 GlobalSymbol* find_symbol(OB_GROUP_DATA& group, std::u16string_view name, GlobalSymbol::Kind kind, uint16_t scope) {
   for (GlobalSymbol& symbol : group.globals) {
-    if (symbol.kind() == kind && (symbol.flags >> 3 & 3) == scope && same_name(group.constants.text(symbol.name), name))
-      return &symbol;
+    const bool fits = symbol.kind() == kind && (symbol.flags >> 3 & 3) == scope;
+    if (fits && same_name(group.constants.text(symbol.name), name)) return &symbol;
   }
   return nullptr;
 }
@@ -251,6 +261,7 @@ uint16_t symbol_index(const OB_GROUP_DATA& group, const GlobalSymbol* symbol) {
   return symbol ? uint16_t(symbol - group.globals.data()) : no_index;
 }
 
+// Fills the symbol in, if there is one, and tells its number.
 uint16_t set_symbol(OB_GROUP_DATA& group, GlobalSymbol* symbol, uint16_t a, uint16_t b) {
   if (symbol) {
     symbol->a = a;

@@ -8,6 +8,7 @@
 namespace kx {
 namespace {
 
+// Of a variable's flags those that belong to its value. The others say how it is declared.
 constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
 
 // Structures, and arrays of them, begin with objects: their classes may run code, so the group must be complete.
@@ -18,6 +19,7 @@ bool begins_with_objects(const LookupEntry& variable) {
   return n.flags & flag_autoinstantiate;
 }
 
+// Gives the variable its first value.
 void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   OBDATA& n = variable.node;
   if (n.is_array() && n.style() != style_constant) {
@@ -30,7 +32,8 @@ void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   ot_init_var_node(s, n);
 }
 
-// At the latest when it is first used, so that constructors find all other variables ready, whatever their order.
+// Makes the objects with which a variable begins, at the latest when it is first used. So constructors find all other
+// variables ready, whatever their order.
 void make_objects(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   constexpr uint16_t begun = 1;  // in the session's own copy of the entry
   if (!begins_with_objects(variable)) return;
@@ -39,6 +42,7 @@ void make_objects(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   init_variable(s, group, variable);
 }
 
+// The session's own copies. They are made when it first asks, and again when the group has declared more.
 std::vector<LookupEntry>& variables_of(ObThis* s, OB_GROUP_DATA& group) {
   if (s->group_table[group.id].shared.size() < group.shared.entries.size()) ob_init_shared_variables(s, group);
   return s->group_table[group.id].shared;
@@ -86,15 +90,17 @@ OBDATA* ob_get_global_var_data(ObThis* s, std::u16string_view name) {
 OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
   GlobalSymbol* symbol = session_symbol(s, *group, index);
   if (!symbol) return nullptr;
+
+  // Another group's variable may have got another type since this group was compiled.
   if (symbol->is_reference()) {
     const OB_GROUP_DATA& user = *group;
     if (!resolve_symbol(s, *group, *symbol)) return nullptr;
     group = ob_group_data_srch(s, symbol->group);
     if (group && ob_has_variable_changed_for(*group, symbol->b, user)) {
       const std::u16string_view name = user.constants.text(symbol->name);
-      rt_error_text(
-          s, err_property,
-          format_text(u"%s: the global variable '%s' has changed its type", message_text(err_property), name));
+      const std::u16string text =
+          format_text(u"%s: the global variable '%s' has changed its type", message_text(err_property), name);
+      rt_error_text(s, err_property, text);
       return nullptr;
     }
   }
@@ -107,6 +113,8 @@ bool ob_func_indirect(ObThis* s, OB_GROUP_DATA*& group, OB_CLASS_ENTRY*& type, u
     if (!type || symbol >= type->modules.entries.size()) return false;
     const LookupEntry& entry = type->modules.entries[symbol];
     if (!entry.is_routine_reference()) return true;
+
+    // One step on, to the class and symbol that the reference names.
     GlobalSymbol* reference = session_symbol(s, *group, uint32_t(entry.node.u));
     if (!reference || (reference->is_reference() && !resolve_symbol(s, *group, *reference))) return false;
     if (reference->is_reference()) group = ob_group_data_srch(s, reference->group);

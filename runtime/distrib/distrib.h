@@ -37,7 +37,7 @@ struct RemoteCall {
   OB_CLASS_HNDL type = 0;  // of the target, as the caller has it: further away, fields and routines go by name
   static constexpr uint32_t whole_field = 0xFFFFFFFF;
   static constexpr uint32_t upper_bound = 0xFFFFFFFE;
-  uint32_t item = whole_field;  // or only that item of its array, from 0; or where that ends
+  uint32_t item = whole_field;  // or only one item of the field's array, counted from 0; or upper_bound
   bool to_change = false;       // an item that isn't there yet is made
 };
 
@@ -114,7 +114,7 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   using OB_OBJECT_BASE::OB_OBJECT_BASE;
   // `type` is the class that the object has here. Nobody holds the proxy yet.
   static OB_OBJECT_REMOTE* create(ObThis*, std::shared_ptr<ObInterfaceBase>, uint32_t handle, OB_RUNTIME_CLASS& type);
-  // The one that there is already, so that scripts see that it is the same object; or null.
+  // The proxy that there is already, so that scripts see that it is the same object; or null.
   static OB_OBJECT_REMOTE* find(ObThis*, const ObInterfaceBase&, uint32_t handle, const OB_RUNTIME_CLASS& type);
 
   int32_t destroy(bool even_on_failure) override;
@@ -157,11 +157,11 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
 // The object as one from which items of that field's array come alone; null when the whole array has to.
 OB_OBJECT_REMOTE* ob_sends_items(OB_OBJECT_BASE*, uint32_t field);
 
-// Whether sessions may hold each other's objects of that class.
+// Whether sessions may hold each other's objects of the class.
 bool ob_may_be_shared(ObThis*, const ClassPlace&);
 
-// For an object of a session of this process: the one that there is, or a new one. Null when this session doesn't know
-// its class.
+// The proxy for an object of another session of this process: the one that there is, or a new one. Null when this
+// session doesn't know the object's class.
 OB_OBJECT_REMOTE* ob_create_proxy(ObThis*, const std::shared_ptr<ObExport>&);
 
 // `far.list[2] = 9` changes a copy of the field. Such copies go back before the session sends anything else, and when

@@ -10,10 +10,12 @@
 namespace kx {
 namespace {
 
-// Where a place in the old value is in the new one; null when it isn't in there.
+// `place` is a variable somewhere within the old value: an item, a field or the whole. Answers what stands in the same
+// place of the new value; null when `place` isn't in there, or the new value has no such place.
 OBDATA* counterpart(OBDATA& before, OBDATA& now, const OBDATA* place) {
   if (&before == place) return &now;
-  if (before.is_array() != now.is_array() || !before.u || !now.u) return nullptr;
+  const bool is_empty = !before.u || !now.u;
+  if (is_empty || before.is_array() != now.is_array()) return nullptr;
   if (before.is_array()) {
     for (uint32_t i = 0; i < std::min(before.array->count, now.array->count); ++i)
       if (OBDATA* const found = counterpart(*before.array->at(i), *now.array->at(i), place)) return found;
@@ -27,6 +29,7 @@ OBDATA* counterpart(OBDATA& before, OBDATA& now, const OBDATA* place) {
   return nullptr;
 }
 
+// One call between two sessions of this process.
 class ObInprocChannel final : public OB_MARSHALING {
  public:
   ObInprocChannel(RemoteCall call, std::shared_ptr<ObSession> caller, std::shared_ptr<ObExport> target)
@@ -54,11 +57,11 @@ class ObInprocChannel final : public OB_MARSHALING {
       return call_failed;
     }
     Arrivals arrivals(s);
-    const bool known = take_variables(s, arrivals, arguments) && arrivals.unpack(result_, result);
+    const bool is_known = take_variables(s, arrivals, arguments) && arrivals.unpack(result_, result);
     arrivals.handOver(result);
     parcels_.clear();
     result_ = {};
-    return known ? call_done : call_failed;
+    return is_known ? call_done : call_failed;
   }
 
   // ---- The serving side
@@ -80,11 +83,13 @@ class ObInprocChannel final : public OB_MARSHALING {
     return &arguments_;
   }
 
+  // From here on the parcels carry the new values of variables. A parcel stays empty where nothing has changed.
   bool setResult(ObThis* s, const OBDATA& result) override {
     for (size_t i = 0; i < variables_.size(); ++i) {
       Parcel now;
       if (variables_[i] && !now.pack(s, *variables_[i])) return false;
-      parcels_[i] = now.same(parcels_[i]) ? Parcel() : std::move(now);
+      if (now.same(parcels_[i])) now = {};
+      parcels_[i] = std::move(now);
     }
     return result_.pack(s, result);
   }
@@ -92,7 +97,10 @@ class ObInprocChannel final : public OB_MARSHALING {
   void sendReply(ObThis*) override {
     arguments_.clear();
     arrivals_.reset();
-    if (target_) std::exchange(target_, nullptr)->home->lookAtObject();
+    if (target_) {
+      const std::shared_ptr<ObExport> target = std::move(target_);
+      target->home->lookAtObject();
+    }
     if (call.reply_wanted) caller_->addRequest(std::make_shared<ObDataRequest>(sequence));
   }
 
@@ -109,8 +117,11 @@ class ObInprocChannel final : public OB_MARSHALING {
   // part has become goes into the new structure first.
   bool take_variables(ObThis* s, Arrivals& arrivals, std::span<const OBDATA> arguments) {
     std::vector<std::optional<OBDATA>> values(parcels_.size());
-    for (size_t i = 0; i < parcels_.size(); ++i)
-      if (!parcels_[i].bytes.empty() && !arrivals.unpack(parcels_[i], values[i].emplace())) return false;
+    for (size_t i = 0; i < parcels_.size(); ++i) {
+      if (parcels_[i].bytes.empty()) continue;
+      if (!arrivals.unpack(parcels_[i], values[i].emplace())) return false;
+    }
+    // A value that has found its place in another one is taken off the list.
     for (size_t part = 0; part < values.size(); ++part)
       for (size_t whole = 0; whole < values.size() && values[part]; ++whole) {
         if (whole == part || !values[whole]) continue;
@@ -122,6 +133,7 @@ class ObInprocChannel final : public OB_MARSHALING {
         Arrivals::store(s, *inside, *values[part]);
         values[part].reset();
       }
+    // The others go to their variables.
     for (size_t i = 0; i < values.size(); ++i)
       if (values[i]) ot_assign_ref_any(s, arguments[i].ref, *values[i]);
     return true;
@@ -133,9 +145,9 @@ class ObInprocChannel final : public OB_MARSHALING {
   }
 
   const std::shared_ptr<ObSession> caller_;
-  std::shared_ptr<ObExport> target_;
-  std::atomic<bool> taken_{false};  // by the serving session, or back by the caller
-  std::vector<Parcel> parcels_;     // the arguments; then the new values of variables, or empty ones
+  std::shared_ptr<ObExport> target_;  // until the reply is sent
+  std::atomic<bool> taken_{false};    // by the serving session, or back by the caller
+  std::vector<Parcel> parcels_;       // the arguments; then the new values of variables, or empty ones
   Parcel result_;
   std::optional<ErrorStruct> error_;
 
@@ -144,7 +156,7 @@ class ObInprocChannel final : public OB_MARSHALING {
   std::vector<OBDATA*> variables_;
 };
 
-// Holds its object; nothing has to be sent when the proxy ends.
+// The link of a proxy for an object of this process. It holds the object; nothing has to be sent when the proxy ends.
 class ObInprocLink final : public ObInterfaceBase {
  public:
   explicit ObInprocLink(std::shared_ptr<ObExport> object) : object_(std::move(object)) {}

@@ -12,9 +12,11 @@
 namespace kx {
 namespace {
 
-constexpr int deepest = 200;
+constexpr int deepest = 200;  // arrays and structures within each other
 
 enum class Form : uint8_t { plain, payload, array, structure, object, variable };
+
+// Stands before each value. What follows depends on the form: nothing, bytes, or other values.
 struct Head {
   uint64_t word;
   uint16_t flags;
@@ -23,7 +25,10 @@ struct Head {
   uint8_t padding[3] = {};
 };
 
-bool takes_any(const OBDATA& place) { return place.flags & flag_any || (place.type == type_any && !place.is_array()); }
+bool takes_any(const OBDATA& place) {
+  if (place.flags & flag_any) return true;
+  return place.type == type_any && !place.is_array();
+}
 bool can_take(const OBDATA& place, const OBDATA& value) {
   if (takes_any(place)) return true;
   if (value.is_array() != place.is_array() || value.is_object() != place.is_object()) return false;
@@ -32,6 +37,7 @@ bool can_take(const OBDATA& place, const OBDATA& value) {
 }
 bool is_statement(const OBDATA& n) { return n.type == type_cursor || n.type == type_dbproc; }  // which stay behind
 
+// Writes one value, and all that it contains, into a parcel. The functions answer false when that can't be done.
 class Packer {
  public:
   Packer(ObThis* s, Parcel& parcel) : s_(s), parcel_(parcel) {}
@@ -39,9 +45,9 @@ class Packer {
   bool variable(RefPackage& package) {
     const OBDATA* place = ot_ref_place(s_, package);
     if (!place) return false;
-    const bool any = takes_any(*place) || (package.type == type_any && place->type != type_any);
+    const bool holds_other_type = package.type == type_any && place->type != type_any;
     OBDATA declared = make_node(0, place->flags, package.type, package.group);
-    if (any) declared = ot_init_node_for_type(s_, class_handle(no_group, type_any));
+    if (holds_other_type || takes_any(*place)) declared = ot_init_node_for_type(s_, class_handle(no_group, type_any));
     head(declared, Form::variable);
     return value(*place, 0);
   }
@@ -67,6 +73,7 @@ class Packer {
  private:
   void put(const void* data, size_t size) { parcel_.bytes.append(static_cast<const char*>(data), size); }
 
+  // Classes have other numbers in other sessions, so the parcel has a list of them.
   void head(const OBDATA& n, Form form, uint64_t word = 0) {
     Head head{word, uint16_t(n.flags & ~(mode_mask | flag_any)), n.type, form};
     if (n.is_class() && n.type != no_class) {
@@ -87,36 +94,43 @@ class Packer {
   }
 
   bool array(const OBDATA& n, int depth) {
-    const ScriptArray& a = *n.array;
-    head(n, Form::array, a.count);
-    head(a.empty, Form::plain, a.bounds().size());
-    put(a.bounds().data(), a.bounds().size_bytes());
-    for (uint32_t i = 0; i < a.count; ++i)
-      if (!value(*a.at(i), depth + 1)) return false;
+    const ScriptArray& items = *n.array;
+    head(n, Form::array, items.count);
+    head(items.empty, Form::plain, items.bounds().size());
+    put(items.bounds().data(), items.bounds().size_bytes());
+    for (uint32_t i = 0; i < items.count; ++i)
+      if (!value(*items.at(i), depth + 1)) return false;
+    return true;
+  }
+
+  bool object(const OBDATA& n, int depth) {
+    if (!n.object) {
+      head(make_node(0, n.flags, ids::type::fluxobject, s_->typedef_group_id), Form::plain);
+      return true;
+    }
+    const OB_RUNTIME_CLASS* type = n.object->getClassInfo();
+    if (!type) return false;
+    if (ob_is_rtinst_autoinstantiate(*n.object)) return structure(*n.object, *type, depth);
+    head(make_node(0, flags_heap, type_void), Form::object, parcel_.objects.size());
+    parcel_.objects.push_back(shared(*n.object));
+    return true;
+  }
+
+  bool structure(OB_OBJECT_BASE& from, const OB_RUNTIME_CLASS& type, int depth) {
+    const uint32_t fields = from.getNumFields();
+    head(make_node(0, flags_heap | flag_autoinstantiate, type.id, type.group->id), Form::structure, fields);
+    for (uint32_t i = 0; i < fields; ++i)
+      if (!value(ob_get_field(&from, i), depth + 1)) return false;
     return true;
   }
 
   // A proxy is passed on as the object that it stands for, so that no call takes a detour.
-  bool object(const OBDATA& n, int depth) {
-    OB_OBJECT_BASE* const o = n.object;
-    if (!o) {
-      head(make_node(0, n.flags, ids::type::fluxobject, s_->typedef_group_id), Form::plain);
-      return true;
+  std::shared_ptr<ObExport> shared(OB_OBJECT_BASE& object) {
+    if (const auto* const proxy = dynamic_cast<OB_OBJECT_REMOTE*>(&object)) {
+      const std::shared_ptr<ObExport> elsewhere = proxy->getRemoteInterface()->exported();
+      if (elsewhere) return elsewhere;
     }
-    const OB_RUNTIME_CLASS* type = o->getClassInfo();
-    if (!type) return false;
-    if (ob_is_rtinst_autoinstantiate(*o)) {
-      head(make_node(0, flags_heap | flag_autoinstantiate, type->id, type->group->id), Form::structure,
-           o->getNumFields());
-      for (uint32_t i = 0; i < o->getNumFields(); ++i)
-        if (!value(ob_get_field(o, i), depth + 1)) return false;
-      return true;
-    }
-    const auto* proxy = dynamic_cast<OB_OBJECT_REMOTE*>(o);
-    const std::shared_ptr<ObExport> elsewhere = proxy ? proxy->getRemoteInterface()->exported() : nullptr;
-    head(make_node(0, flags_heap, type_void), Form::object, parcel_.objects.size());
-    parcel_.objects.push_back(elsewhere ? elsewhere : ob_get_session_object(s_)->getObjectWrapper(*o));
-    return true;
+    return ob_get_session_object(s_)->getObjectWrapper(object);
   }
 
   ObThis* const s_;
@@ -134,7 +148,7 @@ bool Parcel::pack(ObThis* s, const OBDATA& value) {
 
 namespace {
 
-// After a failure `out` still has what was made so far.
+// Reads what Packer has written, in the same order. After a failure `out` still has what was made so far.
 class Unpacker {
  public:
   Unpacker(ObThis* s, Arrivals& arrivals, const Parcel& parcel) : s_(s), arrivals_(arrivals), parcel_(parcel) {}
@@ -202,7 +216,8 @@ class Unpacker {
   bool structure(OBDATA& out, uint32_t fields, OB_OBJECT_BASE* ready) {
     const OB_CLASS_HNDL type = class_handle(out.group, out.type);
     const bool fits = ready && ready->getClassInfo()->handle() == type;
-    out.object = fits ? ready : arrivals_.keep(ob_create_object(s_, type));
+    if (fits) out.object = ready;
+    else out.object = arrivals_.keep(ob_create_object(s_, type));
     if (!out.object || out.object->getNumFields() != fields) return false;
     for (uint32_t i = 0; i < fields; ++i)
       if (!fill(*out.object->getFieldRef(i))) return false;
@@ -211,14 +226,16 @@ class Unpacker {
 
   // An object that comes home is itself again.
   bool object(OBDATA& out, const std::shared_ptr<ObExport>& shared) {
-    const bool own = shared->home == s_->links->session_object;
-    OB_OBJECT_BASE* const o =
-        arrivals_.keep(own ? shared->home->findObject(shared->stamp) : ob_create_proxy(s_, shared));
-    if (!o) {
+    const bool is_home = shared->home == s_->links->session_object;
+    OB_OBJECT_BASE* found = nullptr;
+    if (is_home) found = shared->home->findObject(shared->stamp);
+    else found = ob_create_proxy(s_, shared);
+    if (!found) {
       out = make_node(0, flags_heap, ids::type::fluxobject, s_->typedef_group_id);
-      return own;  // it has ended meanwhile
+      return is_home;  // an object of this session's has ended meanwhile, and is null now
     }
-    out = node_object(o, o->getClassInfo()->id, o->getClassInfo()->group->id);
+    arrivals_.keep(found);
+    out = node_object(found, found->getClassInfo()->id, found->getClassInfo()->group->id);
     return true;
   }
 
@@ -259,7 +276,7 @@ bool Arrivals::store(ObThis* s, OBDATA& place, OBDATA& value) {
   if (!can_take(place, value)) {
     if (!value.is_object()) ot_free_out_node(s, value);
     if (!value.is_null()) return false;
-    place.flags |= flag_null;
+    place.flags |= flag_null;  // a null fits every type
     return true;
   }
   if (takes_any(place)) {

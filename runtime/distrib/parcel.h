@@ -20,7 +20,7 @@ struct Parcel {
   bool same(const Parcel& other) const { return bytes == other.bytes && objects == other.objects; }
 };
 
-// Makes the values that reach a session. Their objects stay until it goes, even if nobody holds them yet.
+// Makes the values that reach a session. Their objects stay as long as this does, even if nobody holds them yet.
 class Arrivals {
  public:
   explicit Arrivals(ObThis* s) : session_(s) {}
@@ -46,7 +46,7 @@ class Arrivals {
   std::deque<NativeVariable> variables_;
 };
 
-// What a value on its way owns; an object that nobody holds or uses ends. References and borrowed values are left
+// Frees what a value on its way owns; an object that nobody holds or uses ends. References and borrowed values are left
 // alone.
 void drop_value(ObThis*, OBDATA&);
 

@@ -24,6 +24,7 @@ struct Fetched {
   Parcel known;  // what the other side has
 };
 
+// All that a session keeps for its proxies.
 struct Proxies {
   std::vector<std::unique_ptr<OB_OBJECT_REMOTE>> all;
   std::vector<OB_OBJECT_REMOTE*> spare;
@@ -39,6 +40,7 @@ constexpr uint32_t most_waits = 200;  // each takes room on the thread's own sta
 
 Proxies* proxies_of(ObThis* s) { return s->links->proxies.get(); }
 
+// Sends a call and waits for its answer, unless none is wanted. Meanwhile the session serves calls itself.
 int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<const OBDATA> arguments,
                    OBDATA& result) {
   uint32_t& waits = proxies_of(s)->waits;
@@ -62,6 +64,7 @@ int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<
   return status;
 }
 
+// A failure without an exception becomes an error that names the kind of request.
 int32_t reported(ObThis* s, RemoteCall::Kind kind, int32_t status) {
   if (status < 0 && !s->engine.pending_exception) rt_error(s, remote_failure(kind), unknown_target);
   return status;
@@ -73,7 +76,8 @@ bool holds_structure(const OBDATA& value) {
   return value.is_object() && value.object && ob_is_rtinst_autoinstantiate(*value.object);
 }
 
-// What the value stack points to. The session only knows which slots are in use while a call runs; else all count.
+// What the value stack points to: a running expression may still look at it. While a call runs, the session knows which
+// slots are in use; else all slots of the script's frame count.
 class StackView {
  public:
   StackView(ObThis* s, bool in_call) {
@@ -105,7 +109,8 @@ class StackView {
   std::vector<const void*> addresses_;
 };
 
-// Every use fetches a new copy, so one that the stack doesn't show any more stays as it is.
+// Sends the copies that have changed since they were fetched. Every use of a field fetches a new copy, so one that the
+// stack doesn't show any more can't change again.
 int32_t send_changed(ObThis* s, bool in_call) {
   std::vector<std::shared_ptr<Fetched>>& changeable = proxies_of(s)->changeable;
   if (changeable.empty()) return call_done;
@@ -114,9 +119,12 @@ int32_t send_changed(ObThis* s, bool in_call) {
   for (const std::shared_ptr<Fetched>& copy : std::exchange(changeable, {})) {
     Parcel now;
     OBDATA nothing;
-    if (!now.pack(s, copy->value)) status = call_failed;
-    else if (!now.same(copy->known))
-      status = std::min(status, round_trip(s, *copy->link, copy->store, {&copy->value, 1}, nothing));
+    if (!now.pack(s, copy->value)) {
+      status = call_failed;
+    } else if (!now.same(copy->known)) {
+      const int32_t sent = round_trip(s, *copy->link, copy->store, {&copy->value, 1}, nothing);
+      status = std::min(status, sent);
+    }
     if (stack.shows(copy->value)) {
       copy->known = std::move(now);
       changeable.push_back(copy);
@@ -128,13 +136,16 @@ int32_t send_changed(ObThis* s, bool in_call) {
   return reported(s, RemoteCall::set_field, status);
 }
 
-// Scripts borrow what they read from a field, and may read it twice in one expression.
+// Frees the copies that newer ones have replaced. They couldn't end at once: scripts borrow what they read from a
+// field, and may read it twice in one expression. `all`: the run is over, and nobody looks at them.
 void free_replaced(ObThis* s, bool all) {
   std::vector<std::shared_ptr<Fetched>>& replaced = proxies_of(s)->replaced;
   if (replaced.empty()) return;
   const StackView stack(s, false);
-  for (size_t i = 0; i < replaced.size();) {  // a proxy that ends of it adds its own values
-    if (!all && (replaced[i]->link || stack.shows(replaced[i]->value))) {
+  size_t i = 0;
+  while (i < replaced.size()) {  // freeing a value may end a proxy, which adds its own values
+    const bool is_in_use = !all && (replaced[i]->link || stack.shows(replaced[i]->value));
+    if (is_in_use) {
       ++i;
       continue;
     }
@@ -157,17 +168,19 @@ bool may_travel(ObThis* s, const OB_OBJECT_BASE& object) {
 
 // A call by name has packages for all variables, since nobody knew the parameters; a post sends their values.
 bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& arguments) {
-  for (OBDATA& a : arguments) {
-    if (a.is_reference() && !call.reply_wanted) {
+  const bool is_post = !call.reply_wanted;
+  for (OBDATA& argument : arguments) {
+    if (argument.is_reference() && is_post) {
       if (call.name.empty()) {
         rt_error(s, err_reference_posted);
         return false;
       }
-      const OBDATA* place = ot_ref_place(s, *a.ref);
+      const OBDATA* place = ot_ref_place(s, *argument.ref);
       if (!place) return false;
-      a = *place;
+      argument = *place;
     }
-    if (a.is_object() && a.object && !may_travel(s, *a.object)) {
+    const bool has_object = argument.is_object() && argument.object;
+    if (has_object && !may_travel(s, *argument.object)) {
       rt_error(s, err_not_nonvisual);
       return false;
     }
@@ -175,6 +188,7 @@ bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& a
   return true;
 }
 
+// What the running script may reach of the class: it can be one of its own, of a descendant, or any other.
 MemberAccess caller_of(ObThis* s, const OB_RUNTIME_CLASS& type) {
   const auto here = rt_code_place(s);
   if (!here || !here->type) return MemberAccess::open;
@@ -184,9 +198,12 @@ MemberAccess caller_of(ObThis* s, const OB_RUNTIME_CLASS& type) {
 void trace_call(ObThis* s, const OB_RUNTIME_CLASS& type, const RemoteCall& call) {
   if (!s->debug_trace.on(30)) return;
   const auto* label = call.reply_wanted ? u"Executing remote function" : u"Executing POSTED remote function";
-  if (!call.name.empty()) ot_dbg_funccall(s, label, *type.group, *type.entry, call.name);
-  else if (const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, call.number))
-    ot_dbg_funccall(s, label, *type.group, *type.entry, prototype_name(*found.owner.group, *found.prototype));
+  if (!call.name.empty()) {
+    ot_dbg_funccall(s, label, *type.group, *type.entry, call.name);
+    return;
+  }
+  const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, call.number);
+  if (found) ot_dbg_funccall(s, label, *type.group, *type.entry, prototype_name(*found.owner.group, *found.prototype));
 }
 
 // Keeps a proxy while it waits, and tells whether a call back has destroyed it meanwhile.
@@ -225,8 +242,10 @@ OB_OBJECT_REMOTE* OB_OBJECT_REMOTE::create(ObThis* s, std::shared_ptr<ObInterfac
     proxies.spare.push_back(proxies.all.emplace_back(std::make_unique<OB_OBJECT_REMOTE>(s)).get());
   OB_OBJECT_REMOTE* const proxy = proxies.spare.back();
   proxies.spare.pop_back();
-  proxy->holder_count = proxy->counted_holders = 0;
-  proxy->live = proxy->stacked = true;
+  proxy->holder_count = 0;
+  proxy->counted_holders = 0;
+  proxy->live = true;
+  proxy->stacked = true;
   proxy->link_ = std::move(link);
   proxy->handle_ = handle;
   proxy->class_ = &type;
@@ -263,6 +282,7 @@ void OB_OBJECT_REMOTE::discard() {
   if (found != proxies.by_place.end() && found->second == this) proxies.by_place.erase(found);
   std::exchange(link_, nullptr)->detachProxy(*this);
   releaseHolders();
+  // Scripts may still look at its fields' values, and may have changed them.
   const size_t before = proxies.replaced.size();
   for (std::shared_ptr<Fetched>& copy : fetched_)
     if (copy) proxies.replaced.push_back(std::move(copy));
@@ -309,6 +329,7 @@ OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change, uint32_t item) {
   if (reported(s, get.kind, send(get, {}, value)) < 0) return nullptr;
   if (!item_is_there(s, item, value)) return nullptr;
   if (value.is_object()) ob_insert_instance_ref(s, &value);
+  // Afterwards `copy` is the one before; if the proxy has ended meanwhile, it is the new one itself.
   const std::shared_ptr<Fetched> fresh = copy;
   if (!waiting.destroyed()) {
     fetched_.resize(std::max<size_t>(fetched_.size(), field + 1));
@@ -317,6 +338,7 @@ OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change, uint32_t item) {
   if (copy) proxies_of(s)->replaced.push_back(std::move(copy));
   free_replaced(s, false);
   if (waiting.destroyed()) return nullptr;
+  // A value that scripts may change is compared with what it was before the session sends anything else.
   const bool may_change = to_change || value.is_array() || holds_structure(value);
   if (!may_change || !fresh->known.pack(s, value)) return &value;
   fresh->link = link_;
@@ -333,14 +355,16 @@ OBDATA* OB_OBJECT_REMOTE::getFieldRef(uint32_t field) { return fetch(field, true
 
 int32_t OB_OBJECT_REMOTE::getField(uint32_t field, OBDATA& value) {
   const OBDATA* fetched = fetch(field, false);
-  if (fetched) value = *fetched;
-  return fetched ? call_done : call_failed;
+  if (!fetched) return call_failed;
+  value = *fetched;
+  return call_done;
 }
 
 int32_t OB_OBJECT_REMOTE::setField(uint32_t field, const OBDATA& value) {
   return store(field, RemoteCall::whole_field, value);
 }
 
+// The value is taken over, whatever happens.
 int32_t OB_OBJECT_REMOTE::store(uint32_t field, uint32_t item, OBDATA value) {
   ObThis* const s = session;
   OBDATA answer;
@@ -348,10 +372,10 @@ int32_t OB_OBJECT_REMOTE::store(uint32_t field, uint32_t item, OBDATA value) {
   if (field < getNumFields()) {
     // Code stores characters, truth values and enumerated values as it does integers.
     const OBDATA& declared = class_->image()[field];
-    const bool word = declared.type == type_boolean || declared.type == type_character || declared.is_enumerated();
-    const bool array = declared.is_array() && item == RemoteCall::whole_field;
-    const bool is_integer = value.type == type_integer || value.type == type_uint;
-    if (word && !array && is_integer) {
+    const bool is_word = declared.type == type_boolean || declared.type == type_character || declared.is_enumerated();
+    const bool is_whole_array = declared.is_array() && item == RemoteCall::whole_field;
+    const bool has_integer = value.type == type_integer || value.type == type_uint;
+    if (is_word && has_integer && !is_whole_array) {
       const auto flags = uint16_t((declared.flags & ~(flag_null | flag_array)) | value.is_null());
       value = make_node(value.u, flags, declared.type, declared.group);
     }
@@ -369,8 +393,10 @@ int32_t OB_OBJECT_REMOTE::store(uint32_t field, uint32_t item, OBDATA value) {
 OB_OBJECT_REMOTE* ob_sends_items(OB_OBJECT_BASE* object, uint32_t field) {
   if (!object || !object->isNonLocal()) return nullptr;
   auto* const proxy = dynamic_cast<OB_OBJECT_REMOTE*>(object);
-  if (!proxy || !proxy->live || !proxy->getRemoteInterface()->sendsItems()) return nullptr;
-  const bool is_array = field < proxy->getNumFields() && proxy->getClassInfo()->image()[field].is_array();
+  if (!proxy || !proxy->live) return nullptr;
+  if (!proxy->getRemoteInterface()->sendsItems()) return nullptr;
+  if (field >= proxy->getNumFields()) return nullptr;
+  const bool is_array = proxy->getClassInfo()->image()[field].is_array();
   return is_array ? proxy : nullptr;
 }
 
@@ -397,6 +423,7 @@ void ob_send_changed_values(ObThis* s) {
 
 // ---- Calls
 
+// The arguments are taken over, whatever happens. A proxy that nobody holds ends with its call.
 CallResult OB_OBJECT_REMOTE::invoke(RemoteCall call, std::span<OBDATA> arguments, OBDATA& result) {
   ObThis* const s = session;
   result = node_null(type_any);
@@ -446,9 +473,10 @@ CallResult OB_OBJECT_REMOTE::invokeDynamicAsync(OB_RUNTIME_CLASS*, bool event, s
 
 std::vector<OB_OBJECT_BASE*> ob_get_proxies(ObThis* s) {
   std::vector<OB_OBJECT_BASE*> live;
-  if (const Proxies* proxies = proxies_of(s))
-    for (const auto& proxy : proxies->all)
-      if (proxy->live) live.push_back(proxy.get());
+  const Proxies* proxies = proxies_of(s);
+  if (!proxies) return live;
+  for (const auto& proxy : proxies->all)
+    if (proxy->live) live.push_back(proxy.get());
   return live;
 }
 
@@ -467,11 +495,14 @@ void ob_collect_proxies(ObThis* s) {
 }
 
 void ob_discard_proxies(ObThis* s, uint16_t group) {
-  for (OB_OBJECT_BASE* proxy : ob_get_proxies(s))
-    if (proxy->live && (group == no_group || proxy->getClassInfo()->group->id == group)) proxy->discard();
+  const bool all = group == no_group;
+  for (OB_OBJECT_BASE* proxy : ob_get_proxies(s)) {
+    if (!proxy->live) continue;  // the end of another one has ended it
+    if (all || proxy->getClassInfo()->group->id == group) proxy->discard();
+  }
   if (!proxies_of(s)) return;
-  if (group == no_group) proxies_of(s)->changeable.clear();
-  free_replaced(s, group == no_group);
+  if (all) proxies_of(s)->changeable.clear();
+  free_replaced(s, all);
 }
 
 // Values of their fields that still lie here can't go anywhere any more.
@@ -481,14 +512,17 @@ void ob_discard_proxies(ObThis* s, const ObInterfaceBase& link) {
   for (const std::shared_ptr<Fetched>& copy : changeable)
     if (copy->link.get() == &link) copy->link.reset();
   std::erase_if(changeable, [](const std::shared_ptr<Fetched>& copy) { return !copy->link; });
-  for (OB_OBJECT_BASE* proxy : ob_get_proxies(s))
-    if (proxy->live && static_cast<OB_OBJECT_REMOTE*>(proxy)->getRemoteInterface().get() == &link) proxy->discard();
+  for (OB_OBJECT_BASE* object : ob_get_proxies(s)) {
+    const auto* const proxy = static_cast<OB_OBJECT_REMOTE*>(object);
+    if (proxy->live && proxy->getRemoteInterface().get() == &link) object->discard();
+  }
 }
 
 void ob_discard_orphans(ObThis* s) {
   for (OB_OBJECT_BASE* object : ob_get_proxies(s)) {
     const auto* proxy = static_cast<OB_OBJECT_REMOTE*>(object);
-    const std::shared_ptr<ObExport> exported = proxy->live ? proxy->getRemoteInterface()->exported() : nullptr;
+    if (!proxy->live) continue;
+    const std::shared_ptr<ObExport> exported = proxy->getRemoteInterface()->exported();
     if (exported && exported->home->isClosed()) object->discard();
   }
 }

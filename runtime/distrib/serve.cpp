@@ -4,8 +4,8 @@
 
 #include "runtime/distrib/parcel.h"
 #include "runtime/engine/engine.h"
-#include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/ids/runtimeerror.h"
 #include "runtime/typedef/ids/types.h"
@@ -15,35 +15,38 @@ namespace kx {
 
 namespace {
 
+// The error for a request that has failed without saying why.
 ErrorStruct failure(ObThis* s, RemoteCall::Kind kind) {
   const uint32_t message = remote_failure(kind);
-  ErrorStruct e;
-  rt_fill_error_location(s, e, format_message(int(message), unknown_target), int32_t(rt_normalize_error_id(message)));
-  return e;
+  ErrorStruct error;
+  rt_fill_error_location(s, error, format_message(int(message), unknown_target),
+                         int32_t(rt_normalize_error_id(message)));
+  return error;
 }
 
 }  // namespace
 
 ErrorStruct ob_describe_exception(ObThis* s, OB_OBJECT_BASE* exception, RemoteCall::Kind kind) {
   namespace field = ids::runtimeerror;
-  ErrorStruct e = failure(s, kind);
-  if (!exception) return e;
+  ErrorStruct error = failure(s, kind);
+  if (!exception) return error;
   const auto is_a = [&](uint16_t type) { return object_is_a(s, exception, class_handle(s->typedef_group_id, type)); };
   if (is_a(ids::type::throwable) && !ob_get_string_field(exception, field::text).empty())
-    e.text = ob_get_string_field(exception, field::text);
+    error.text = ob_get_string_field(exception, field::text);
   if (is_a(ids::type::runtimeerror)) {
-    e.number = int16_t(ob_get_long_field(exception, field::number));
-    e.line = uint16_t(ob_get_long_field(exception, field::line));
-    e.group_name = ob_get_string_field(exception, field::objectname);
-    e.class_name = ob_get_string_field(exception, field::class_);
-    e.routine_name = ob_get_string_field(exception, field::routinename);
+    error.number = int16_t(ob_get_long_field(exception, field::number));
+    error.line = uint16_t(ob_get_long_field(exception, field::line));
+    error.group_name = ob_get_string_field(exception, field::objectname);
+    error.class_name = ob_get_string_field(exception, field::class_);
+    error.routine_name = ob_get_string_field(exception, field::routinename);
   }
-  return e;
+  return error;
 }
 
 namespace {
 
-// A routine doesn't take over what it only reads. False after an error: the caller may not reach the routine.
+// Marks the arguments that the routine only reads, since it doesn't take those over. False after an error: the caller
+// may not reach the routine.
 bool lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, std::span<OBDATA> arguments) {
   const OB_RUNTIME_CLASS& type = *object.getClassInfo();
   uint16_t slot = call.number;
@@ -57,14 +60,15 @@ bool lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, st
   }
   const int count = std::min<int>(found.prototype->parameter_count(), int(arguments.size()));
   for (int i = 0; i < count; ++i) {
-    const Parameter p = get_parameter(*found.owner.group, *found.prototype, i);
-    if (p.mode() == Parameter::readonly && !arguments[i].is_reference()) arguments[i].flags |= mode_readonly;
+    const Parameter parameter = get_parameter(*found.owner.group, *found.prototype, i);
+    const bool is_read_only = parameter.mode() == Parameter::readonly;
+    if (is_read_only && !arguments[i].is_reference()) arguments[i].flags |= mode_readonly;
   }
   return true;
 }
 
-// One item of an array field, so that the others can stay here. The answer has no type if there is no such item; an
-// array that isn't there takes nothing.
+// Reads or sets one item of an array field, so that the others needn't travel. The answer has no type if there is no
+// such item; an array that isn't there takes nothing. `given` is the new value, or null to read.
 int32_t use_item(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, OBDATA* given, OBDATA& result) {
   OBDATA* const field = object.getFieldRef(call.number);
   if (!field || !field->is_array()) return call_failed;
@@ -157,8 +161,7 @@ int32_t ObInprocRequest::execute(ObThis* s) {
   if (done && isSync()) done = channel->setResult(s, result);
   drop_value(s, result);
   ob_send_changed_values(s);
-  done = done && !s->engine.pending_exception;
-  if (done) {
+  if (done && !s->engine.pending_exception) {  // dropping and sending can fail, too
     channel->sendReply(s);
     return queue_done;
   }

@@ -116,6 +116,7 @@ template <bool subtract>
   return true;
 }
 
+// A division by zero is another error than a quotient that is too large.
 uint32_t divide(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   if (has_null(x, y)) [[unlikely]]
     return put_null(result);
@@ -237,6 +238,7 @@ bool round_quotient(Decimal& result, const Decimal& a, const Decimal& b, int pla
   return true;
 }
 
+// A quotient and its rounding as one step, the long way round if need be.
 template <bool half_up>
 uint32_t rounded_quotient(const OBDATA& x, const OBDATA& y, int places, Slot& result) {
   if (has_null(x, y)) [[unlikely]]
@@ -401,6 +403,7 @@ static bool make_fitting(Decimal& result, const OBDATA& value, int places) {
   return opcode == SM_SUBASSIGN_DEC && add<true>(*place.dec, *place.dec, number);
 }
 
+// Most are decimals for a place with as many digits after the point.
 bool set_decimal(OBDATA& place, const OBDATA& value, uint16_t opcode) {
   if (has_own_room(place) && !place.is_null() && is_decimal(value)) [[likely]] {
     Decimal& room = *place.dec;
@@ -433,6 +436,7 @@ Calculation rounding_of(std::u16string_view function, int places) {
   return {};
 }
 
+// What is calculated and then rounded, or rounded and then converted, needn't be put down in between.
 NumberFunction joined(NumberFunction first, NumberFunction second) {
   static constexpr NumberFunction pairs[][3] = {
       {calculate<multiply, dec_mul>, rounded<true>, rounded_product<true>},

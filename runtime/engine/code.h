@@ -23,6 +23,8 @@ inline Slot& slot_at(Slot* base, uint32_t offset) {
 }
 constexpr uint32_t max_frame_slots = 0xFFFF / slot_words;
 
+// An instruction of the loop: the label that it jumps to, and its operands. `a`, `b` and `c` mean what the list below
+// says; some have a second word behind them.
 struct Ins {
   const void* label;
   uint16_t a;
@@ -46,6 +48,7 @@ struct At {
   bool wants_item = false;    // a field of which only an item is used, or the upper bound
 };
 
+// The instructions of a routine, each with where it comes from.
 struct DecodedCode {
   std::vector<Ins> code;
   std::vector<At> at;
@@ -53,6 +56,7 @@ struct DecodedCode {
   const At& where(const Ins* ip) const { return at[ip - code.data()]; }
 };
 
+// What each frame of a routine has in its slots.
 struct FrameLayout {
   std::vector<OBDATA> initial;          // what slots 1 ... begin as: parameters, variables, constants
   std::vector<uint16_t> variable_slot;  // where each variable lies
@@ -76,6 +80,7 @@ struct Frame;
 using GeneratedFunction = const Ins* (*)(ObThis*, Frame*, Slot* base, const Ins* code, uint32_t entry, uintptr_t floor);
 inline const Ins* const has_returned = reinterpret_cast<const Ins*>(uintptr_t(1));
 
+// A routine as the loop runs it. All sessions share it.
 struct DecodedRoutine {
   const Routine* source = nullptr;
   OB_GROUP_DATA* group = nullptr;
@@ -85,12 +90,15 @@ struct DecodedRoutine {
   uint16_t index = 0xFFFF;  // in the class's list of routines
 
   DecodedCode lean;
-  std::unique_ptr<DecodedCode> hooked, for_calls, for_lines;  // made when first needed
-  bool watched = false;                                       // one of them is there
+  std::unique_ptr<DecodedCode> hooked;  // these three are made when first needed
+  std::unique_ptr<DecodedCode> for_calls;
+  std::unique_ptr<DecodedCode> for_lines;
+  bool watched = false;  // one of them is there
   FrameLayout frame;
-  const OBDATA *first_variable = nullptr, *last_variable = nullptr;  // of frame.initial, behind the parameters; or null
-  GeneratedFunction generated = nullptr;                             // does what `lean` says
-  const uint16_t* words = nullptr;                                   // the p-code
+  const OBDATA* first_variable = nullptr;  // of frame.initial, behind the parameters; null without any
+  const OBDATA* last_variable = nullptr;   // the end of frame.initial
+  GeneratedFunction generated = nullptr;   // does what `lean` says
+  const uint16_t* words = nullptr;         // the p-code
   uint16_t parameters = 0;
   uint16_t return_type = 0;
   uint16_t sig = 0;
@@ -105,8 +113,9 @@ struct DecodedRoutine {
   std::vector<Embedded> embedded;
   OB_GROUP_DATA* group_at(uint32_t pc) const {
     OB_GROUP_DATA* found = group;
-    for (const Embedded& part : embedded)
+    for (const Embedded& part : embedded) {
       if (part.from <= pc) found = part.group;
+    }
     return found;
   }
   const ConstPool& pool_at(uint32_t pc, uint32_t reference) const {
@@ -121,6 +130,7 @@ struct DecodedRoutine {
   [[gnu::pure]] const DecodedCode& watched_code_of(const Ins*) const;
 };
 
+// A routine that runs, or waits for one that it has called.
 struct Frame {
   const Ins* ip;  // behind the call while another routine runs
   Slot* base;
@@ -134,6 +144,7 @@ struct BadCode : std::runtime_error {
 
 // Checks the code, works out its stack depth and decodes it. Throws BadCode.
 void decode(ObThis*, DecodedRoutine&, Decoding = Decoding::lean);
+
 // ---- The instructions of the loop. X(name); a is the result's slot unless noted.
 
 // How two values are joined: which of them belong to variables, and whether they are blobs.

@@ -298,6 +298,7 @@ bool is_real(const OBDATA& n) { return (n.type == type_double && is_plain(n)) ||
 int64_t whole(const OBDATA& n) { return n.type == type_long ? int32_t(n.u) : int16_t(n.u); }
 double real(const OBDATA& n) { return n.type == type_double ? n.d : double(whole(n)); }
 
+// Whole numbers stay longs; with a real among them, both are computed as doubles.
 template <class Operation>
 bool calculate(const OBDATA& x, const OBDATA& y, OBDATA& result) {
   if (is_long(x) && is_long(y)) {

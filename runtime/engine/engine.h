@@ -98,6 +98,7 @@ void rt_handle_uncaught_exception(ObThis*);  // runtime/objmgr
 
 // ---- Finding routines and their signatures
 
+// The signature of a function or event, with the names that it has where it was declared.
 struct RT_ROUTINE_INFO {
   uint16_t group_id = no_group;
   std::u16string name;
@@ -141,6 +142,7 @@ OB_OBJECT_BASE* ob_current_instance(ObThis*);
 // The group whose code runs, or that a native was called from; null outside of scripts.
 OB_GROUP_DATA* ob_running_group(ObThis*);
 
+// Where a script stands.
 struct CodePlace {
   OB_GROUP_DATA* group = nullptr;
   OB_CLASS_ENTRY* type = nullptr;

@@ -69,6 +69,7 @@ CallTarget* global_function(ObThis* s, OB_GROUP_DATA* group, Key link) {
   return &found->targets[*slot];
 }
 
+// What the link leads to in this session, or null.
 void* find_linked(ObThis* s, Key link) {
   OB_GROUP_DATA* group = ob_group_data_srch(s, link.group);
   if (!group) return nullptr;

@@ -5,6 +5,7 @@
 
 namespace kx {
 
+// What an instruction refers to, seen from the group of its code.
 struct Link {
   enum Kind : uint8_t {
     shared_variable,  // number: its place in the group's table; gives its OBDATA

@@ -57,6 +57,7 @@ const void* const* labels;
 }  // namespace
 
 CallResult rt_execute_pcode(ObThis* s) {
+  // Only here the labels have addresses. So the first call, without a session, just tells them.
   static const void* const table[] = {
 #define X(name) &&L_##name,
     KX_ALL_INS(X)
@@ -171,8 +172,9 @@ CallResult rt_execute_pcode(ObThis* s) {
 const void* const* const ins_labels = (rt_execute_pcode(nullptr), labels);
 
 InsCode ins_code(const void* label, InsCode from) {
-  for (int i = from; i < ins_count; ++i)
+  for (int i = from; i < ins_count; ++i) {
     if (ins_labels[i] == label) return InsCode(i);
+  }
   return ins_count;
 }
 

@@ -154,6 +154,7 @@ std::optional<uint16_t> slot_by_signature(ObThis* s, const ClassPlace& type, std
 
 // ---- Fields
 
+// The number in the code will do as long as the object's class is the one that the code was compiled for.
 uint32_t referenced_field(ObThis* s, const ConstPool& pool, uint32_t reference, const OB_OBJECT_BASE* object) {
   const uint8_t* data = pool.at(reference, offsetof(FieldRef, index) + sizeof(uint16_t));
   if (!data) return no_field;
@@ -226,6 +227,7 @@ int32_t function_missing(ObThis* s, uint16_t slot) {
 
 // ---- Embedded code
 
+// Embedded code can lie in embedded code, so the groups are a stack.
 std::vector<DecodedRoutine::Embedded> find_embedded(ObThis* s, OB_GROUP_DATA* own, const OB_PCODE_BLK& block) {
   const std::vector<uint16_t>& code = block.code;
   std::vector<DecodedRoutine::Embedded> parts;

@@ -294,6 +294,7 @@ bool set_field(ObThis* s, const Ins* ip, Slot* base) {
   return store_field(s, slot_at(base, ip->b).node.object, ip, slot_at(base, ip->a).node);
 }
 
+// The loop adds to plain numbers of objects of this session itself, and leaves all other fields to this.
 bool add_to_field(ObThis* s, const Ins* ip, Slot* base) {
   OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
   const auto is = [ip](InsCode code) { return ip->label == ins_labels[code]; };
@@ -478,6 +479,7 @@ static bool get_far_item(ObThis* s, const Ins* ip, Slot* base, const OBDATA& sub
   return fits && (item || s->engine.pending_exception);
 }
 
+// The array may be missing, in another session, or too short; an unbounded one grows where something is stored in it.
 bool get_item(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA array = slot_at(base, ip->b).node;
   const OBDATA subscript = slot_at(base, ip->c0).node;
@@ -517,6 +519,7 @@ static bool store_far_item(ObThis* s, const Ins* ip, Slot* base, bool of_variabl
   return status >= 0 || s->engine.pending_exception;
 }
 
+// An unbounded array grows until it has the item.
 bool set_item(ObThis* s, const Ins* ip, Slot* base) {
   if (far_array(slot_at(base, ip->b))) return store_far_item(s, ip, base, true);
   const OBDATA array = slot_at(base, ip->b).node;
@@ -598,6 +601,7 @@ bool item_place(ObThis* s, const Ins* ip, Slot* base) {
 
 // ---- Objects, strings, temporaries
 
+// The class's own link says what to make; without a class there is an exception already.
 bool create_object(ObThis* s, const Ins* ip, Slot* base) {
   auto* type = static_cast<SessionClass*>(follow_link(s, uint32_t(ip->c)));
   OB_OBJECT_BASE* object = type ? ob_create_object(s, *type) : nullptr;

@@ -16,6 +16,7 @@ constexpr uint16_t mark_gap = 3;
 // The mark of a temporary that counts as a holder of its object until its call has returned.
 constexpr uint16_t mark_held = 5;
 
+// What a session remembers of its calls.
 struct CallRecords {
   std::vector<std::span<Slot>> interrupted;  // the frames that wait for code outside the interpreter
   std::vector<KnownCall> by_name;            // see calls/by_name.h
@@ -39,6 +40,7 @@ struct CallRecords {
 
 // Copies of slots. Decimals lie in the slot itself.
 void move_any_slow(Slot& to, const Slot& from);
+// Most values are two words, which the slot then only shows.
 inline void move_any(Slot& to, const Slot& from) {
   if (from.node.type != type_decimal && from.node.type < first_class_type && !from.node.is_array()) {
     copy_node(to.node, from.node);
@@ -50,7 +52,7 @@ inline void move_any(Slot& to, const Slot& from) {
     move_any_slow(to, from);
   }
 }
-void move_out(Slot& to, Slot& from);
+void move_out(Slot& to, Slot& from);  // `from` is empty afterwards
 
 // Whether a temporary can't simply be overwritten.
 inline bool owns_something(const OBDATA& n) { return n.mark == mark_owned && n.u && ot_type_loc(n) && !n.is_object(); }
@@ -60,7 +62,8 @@ bool force_type(ObThis*, Slot&, uint16_t type);
 // Numbers
 bool check_overflow(ObThis*, const Ins*, double result);
 bool divide_by_zero(ObThis*, const Ins*, Slot* base);
-inline bool is_largest(const OBDATA& n) {  // what counts as an overflow of the called routine
+// The largest number as a result counts as an overflow of the called routine.
+inline bool is_largest(const OBDATA& n) {
   const bool largest = (n.type == type_double && n.d == DBL_MAX) || (n.type == type_real && n.real() == FLT_MAX);
   return largest && !n.is_null() && !n.is_array();
 }
@@ -102,6 +105,7 @@ bool change_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of
 bool create_object(ObThis*, const Ins*, Slot* base);
 bool init_variable(ObThis*, OBDATA& variable, uint16_t number);
 void drop_value(ObThis*, Slot&, bool object_dies);
+// Empties a slot and releases what it owns. `object_dies`: so does an object that nobody holds.
 inline bool drop_temporary(ObThis* s, Slot& slot, bool object_dies) {
   const OBDATA& n = slot.node;
   if (n.is_class() || (n.mark == mark_owned && (ot_type_loc(n) || n.is_reference()))) drop_value(s, slot, object_dies);
@@ -139,10 +143,15 @@ bool free_texts(const FrameLayout&, Slot* base);  // and what else variables own
     }
   }
   if (slot == end) return !texts || free_texts(layout, base);
-  while (slot-- != first)
-    if (const OBDATA& n = base[*slot].node; n.u && n.is_object()) ++n.object->holder_count;
+  while (slot-- != first) {  // take all back
+    const OBDATA& n = base[*slot].node;
+    if (n.u && n.is_object()) ++n.object->holder_count;
+  }
   return false;
 }
+
+// ---- For debuggers and traces
+
 const Ins* rt_debug_line_hook(ObThis*, const Ins*);
 void trace_routine(ObThis*, const DecodedRoutine&, bool begins);
 void ot_dbg_funccall(ObThis*, std::u16string_view label, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&,

@@ -30,12 +30,14 @@ bool any_window_open(const ObThis* s) {
 }
 
 uint32_t window_of(OB_OBJECT_BASE* object) {
-  const uint32_t handle = object ? ob_get_ulong_field(object, ids::graphicobject::__hwnd) : 0;
+  if (!object) return 0;
+  const uint32_t handle = ob_get_ulong_field(object, ids::graphicobject::__hwnd);
   return Endpoint::exists(handle) ? handle : 0;
 }
 
 uint32_t main_window(ObThis* s) {
-  if (!s->app_info || !Endpoint::exists(s->app_info->mainWindow)) return 0;
+  if (!s->app_info) return 0;
+  if (!Endpoint::exists(s->app_info->mainWindow)) return 0;
   return s->app_info->mainWindow.load();
 }
 

@@ -12,11 +12,12 @@ namespace {
 
 constexpr std::u16string_view windows_library = u"libkxwindows.so";
 
+// Null while the library of windows can't be loaded. Every call tries again.
 DesktopServices* load_services() {
   static std::atomic<DesktopServices*> loaded;
-  if (!loaded)
-    if (void* entry = lasting_function(windows_library, "kx_desktop_services"))
-      loaded = reinterpret_cast<DesktopServices* (*)()>(entry)();
+  if (loaded) return loaded;
+  void* const entry = lasting_function(windows_library, "kx_desktop_services");
+  if (entry) loaded = reinterpret_cast<DesktopServices* (*)()>(entry)();
   return loaded;
 }
 
@@ -41,7 +42,8 @@ DesktopServices* desktop_services(ObThis* s) {
 
 DesktopServices* desktop_in_use(ObThis* s) {
   const bool has_windows = s && s->app_info && s->app_info->windows;
-  if (!has_windows && !is_set("DISPLAY") && !is_set("WAYLAND_DISPLAY")) return nullptr;
+  const bool has_display = is_set("DISPLAY") || is_set("WAYLAND_DISPLAY");
+  if (!has_windows && !has_display) return nullptr;
   return load_services();
 }
 

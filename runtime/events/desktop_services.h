@@ -18,12 +18,14 @@ struct ScreenSize {
   int32_t height = 800;
 };
 
+// A picture of a window.
 struct WindowPixels {
   int32_t width = 0;
   int32_t height = 0;
   std::vector<uint8_t> png;
 };
 
+// What the library of windows does for others. It implements this and exports one function that answers it.
 class DesktopServices {
  public:
   // ---- Windows of hosts
@@ -44,7 +46,8 @@ class DesktopServices {
                                                       uint32_t style) = 0;
   virtual void error_box(std::u16string_view title, std::u16string_view text) = 0;
   virtual void show_popup_help(uint32_t control, std::u16string_view text) = 0;
-  virtual FileAnswer choose_files(const FileQuestion&) = 0;  // these two only with a display
+  // Only with a display.
+  virtual FileAnswer choose_files(const FileQuestion&) = 0;
   virtual bool choose_color(ColorChoice&) = 0;
 
   // ---- The clipboard: see below

@@ -14,6 +14,7 @@ std::mutex answering;
 DialogResponder dialog_responder;
 ColorResponder color_responder;
 
+// A copy, since another thread may set a new one while this one asks.
 template <class Responder>
 Responder current(const Responder& which) {
   std::lock_guard lock(answering);
@@ -37,23 +38,30 @@ std::span<const MessageBoxButton> buttons_of_box(uint32_t style) {
   static constexpr MessageBoxButton buttons[][3] = {
       {id_ok},         {id_ok, id_cancel},   {id_abort, id_retry, id_ignore}, {id_yes, id_no, id_cancel},
       {id_yes, id_no}, {id_retry, id_cancel}};
-  const auto& row = buttons[(style & box_buttons) < std::size(buttons) ? style & box_buttons : 0];
-  return {row, std::ranges::find(row, default_button)};
+  uint32_t set = style & box_buttons;
+  if (set >= std::size(buttons)) set = 0;
+  const auto& row = buttons[set];
+  return {row, std::ranges::find(row, default_button)};  // which is the 0 that fills short rows
 }
 
 MessageBoxButton default_of_box(uint32_t style) {
   const std::span<const MessageBoxButton> buttons = buttons_of_box(style);
   const uint32_t place = (style & box_defaults) >> 8;
-  return buttons[place < buttons.size() ? place : 0];
+  if (place >= buttons.size()) return buttons[0];
+  return buttons[place];
 }
 
+// The program's own responder is asked first, then the person at the screen. With nobody there the box goes to standard
+// output, and its default button is the answer.
 MessageBoxButton FN_MessageBox(ObThis* s, std::u16string_view title, std::u16string_view text, uint32_t style) {
   const DialogResponder answer = current(dialog_responder);
   const MessageBoxButton button = answer ? answer(s, title, text, style) : ask_person;
   if (button == default_button) return default_of_box(style);
   if (button != ask_person) return button;
-  if (DesktopServices* desktop = desktop_in_use(s))
-    if (const std::optional<MessageBoxButton> button = desktop->message_box(title, text, style)) return *button;
+  if (DesktopServices* const desktop = desktop_in_use(s)) {
+    const std::optional<MessageBoxButton> pressed = desktop->message_box(title, text, style);
+    if (pressed) return *pressed;
+  }
   std::u16string line(text);
   if (!title.empty()) line = u"[" + std::u16string(title) + u"] " + line;
   print(stdout, line);
@@ -66,9 +74,10 @@ void set_color_responder(ColorResponder r) {
 }
 
 bool FN_AskForColor(ObThis* s, ColorChoice& choice) {
-  if (const ColorResponder answer = current(color_responder)) return answer(s, choice);
-  if (DesktopServices* desktop = desktop_in_use(s); desktop && desktop->has_display())
-    return desktop->choose_color(choice);
+  const ColorResponder answer = current(color_responder);
+  if (answer) return answer(s, choice);
+  DesktopServices* const desktop = desktop_in_use(s);
+  if (desktop && desktop->has_display()) return desktop->choose_color(choice);
   print(stderr, u"nobody is there to choose a colour");
   return false;
 }

@@ -24,6 +24,7 @@ bool events_may_run(const ObThis* s) {
   return !suspended && !s->engine.halt_flag() && !s->engine.pending_exception;
 }
 
+// The application's global `message`, where scripts read what an event is about. Null when there is none.
 OB_OBJECT_BASE* message_object(const ObThis* s) { return s->app_info ? s->app_info->messageObject.object : nullptr; }
 
 void store_parameters(ObThis* s, uint32_t wparam, int32_t lparam) {
@@ -56,6 +57,7 @@ std::optional<int32_t> answer_of(const CallOutcome& ran) {
   return ot_get_long_value(ran.value());
 }
 
+// Sends a message when its turn comes among the session's requests.
 class FN_PostedMessageRequest final : public ObRequest {
  public:
   explicit FN_PostedMessageRequest(Message message) : message_(std::move(message)) {}
@@ -106,7 +108,9 @@ bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot) {
 bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, CallArguments& arguments,
                            const std::function<void(const OBDATA&)>& take) {
   const OB_RUNTIME_CLASS* const type = object ? object->getClassInfo() : nullptr;
-  if (!type || ob_get_routid_from_vtable_id(*type->entry, slot) == no_slot || !events_may_run(s)) return false;
+  if (!type) return false;
+  const bool has_script = ob_get_routid_from_vtable_id(*type->entry, slot) != no_slot;
+  if (!has_script || !events_may_run(s)) return false;
   const RunningEvent running(s, object, slot);
   const CallOutcome ran = rtRoutineExec(s, {object, {}}, slot, arguments, {.is_event = true});
   if (ran.succeeded() && take) take(ran.value());
@@ -116,7 +120,7 @@ bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Cal
 std::optional<int32_t> FN_RunMessageEvent(ObThis* s, OB_OBJECT_BASE* object, const Message& m, SystemEvent event,
                                           bool* failed) {
   uint16_t slot = event_slot(object, event);
-  if (slot == no_slot) {
+  if (slot == no_slot) {  // what the object has no event for runs "other"
     event = kxm_other;
     slot = event_slot(object, event);
   }
@@ -130,9 +134,11 @@ std::optional<int32_t> FN_RunMessageEvent(ObThis* s, OB_OBJECT_BASE* object, con
   const std::optional<int32_t> result = FN_TriggerTokenEvent(s, object, event, m);
   if (failed) *failed = !result;
   if (result != 0) return result;
-  message = message_object(s);
+  // An answer of 0 only counts when the script has said that it has dealt with the message.
+  message = message_object(s);  // the script may have replaced it
   const bool is_processed = message && ob_get_int_field(message, f::processed);
-  return is_processed ? result : std::nullopt;
+  if (!is_processed) return std::nullopt;
+  return result;
 }
 
 void set_event_epilogue(EventEpilogue function) { epilogue = std::move(function); }
@@ -141,6 +147,7 @@ bool FN_QueuePostMessage(ObThis* s, const Message& m) {
   return ob_add_request(s, std::make_shared<FN_PostedMessageRequest>(m)) >= 0;
 }
 
+// Bit 0 is the shift key, bit 1 the control key.
 uint32_t key_flags() {
   constexpr uint8_t shift = 16;
   constexpr uint8_t control = 17;
@@ -156,8 +163,10 @@ CurrentWindow::CurrentWindow(ObThis* s, OB_OBJECT_BASE* object) {
   outer_ = std::exchange(app->currentWindow, window);
 }
 
+// The window before is current again. If the event has closed that one, this event's stays; if both are gone, the main
+// window takes their place.
 CurrentWindow::~CurrentWindow() {
-  if (!app_ || (outer_ == app_->currentWindow && Endpoint::exists(outer_))) return;
+  if (!app_) return;
   if (Endpoint::exists(outer_)) app_->currentWindow = outer_;
   else if (!Endpoint::exists(app_->currentWindow)) app_->currentWindow = app_->mainWindow;
 }

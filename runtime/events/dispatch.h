@@ -14,14 +14,15 @@ namespace kx {
 constexpr uint16_t no_slot = 0xFFFF;
 uint16_t event_slot(const OB_OBJECT_BASE*, SystemEvent);  // of its script for the event, if there is object and script
 
-// These answer what the script returned; nothing when there is none, or no event may run now: while the application
-// is suspended or halts, or an exception is on its way. The message object gets the two parameters.
+// Runs the object's script for a system event, and answers what it returned. Nothing when there is no script, or no
+// event may run now: while the application is suspended or halts, or an exception is on its way. The application's
+// message object gets the two parameters.
 std::optional<int32_t> FN_TriggerTokenEvent(ObThis*, OB_OBJECT_BASE*, SystemEvent, const Message&);
 // With arguments of the caller's, which are handed over.
 std::optional<int32_t> FN_TriggerTokenEvent(ObThis*, OB_OBJECT_BASE*, SystemEvent, std::vector<OBDATA> arguments,
                                             uint32_t wparam = 0, int32_t lparam = 0);
 bool FN_TriggerVtableEvent(ObThis*, OB_OBJECT_BASE*, uint16_t slot);  // an event without arguments; whether it ran
-// Any event; `take` may look at what it returned.
+// Any event with arguments; `take` may look at what the script returned.
 bool FN_TriggerVtableEvent(ObThis*, OB_OBJECT_BASE*, uint16_t slot, CallArguments&,
                            const std::function<void(const OBDATA&)>& take = {});
 
@@ -30,11 +31,11 @@ bool FN_TriggerVtableEvent(ObThis*, OB_OBJECT_BASE*, uint16_t slot, CallArgument
 std::optional<int32_t> FN_RunMessageEvent(ObThis*, OB_OBJECT_BASE*, const Message&, SystemEvent,
                                           bool* failed = nullptr);
 
-// For tests that attack the window system: called on this thread as the last act of each of these events.
+// For tests that attack the window system: called on this thread as the last act of every event that runs through here.
 using EventEpilogue = std::function<void(OB_OBJECT_BASE*, uint16_t slot)>;
 void set_event_epilogue(EventEpilogue);
 
-// Sends it when the running script has ended, in its turn among the posted events.
+// Sends the message when the running script has ended, in its turn among the posted events.
 bool FN_QueuePostMessage(ObThis*, const Message&);
 
 uint32_t key_flags();  // as key events get them: 1 Shift, 2 Ctrl

@@ -19,6 +19,7 @@ constexpr uint16_t type_sqlpreviewfunction = ids::type::sqlpreviewfunction;
 constexpr uint16_t type_dragobject = ids::type::dragobject;
 constexpr uint16_t type_zqobject = ids::type::zqobject;
 
+// The arguments of all events, one event's after the other's.
 constexpr SystemEventArgument arguments[] = {
 #define ARG(type, name) {type_##type, false, u"" #name},
 #define REF(type, name) {type_##type, true, u"" #name},
@@ -36,6 +37,7 @@ struct Event {
   uint16_t first;  // of its arguments
 };
 
+// By number. An event's arguments are counted by a sum: each stands there as +1.
 constexpr auto events = [] {
   std::array list = {
 #define ARG(type, name) +1
@@ -47,9 +49,9 @@ constexpr auto events = [] {
 #undef EVENT
   };
   uint16_t first = 0;
-  for (Event& e : list) {
-    e.first = first;
-    first = uint16_t(first + e.count);
+  for (Event& event : list) {
+    event.first = first;
+    first = uint16_t(first + event.count);
   }
   return list;
 }();
@@ -64,6 +66,7 @@ constexpr bool numbered_in_order() {
 }
 static_assert(events.size() == 673 && std::size(arguments) == 688 && numbered_in_order());
 
+// The numbers of the events in the order of their names.
 constexpr auto by_name = [] {
   std::array<uint16_t, events.size()> order{};
   for (uint16_t i = 0; i < order.size(); ++i) order[i] = i;
@@ -71,6 +74,7 @@ constexpr auto by_name = [] {
   return order;
 }();
 
+// What a value of the enumeration trigevent names in one built-in class.
 struct PostedEvent {
   uint16_t type;
   uint16_t value;
@@ -84,9 +88,9 @@ constexpr PostedEvent posted_events[] = {
 }  // namespace
 
 uint16_t posted_event_slot(uint16_t type, uint16_t value) {
-  const auto* found =
-      std::ranges::find_if(posted_events, [&](const PostedEvent& e) { return e.type == type && e.value == value; });
-  return found != std::end(posted_events) ? found->slot : 0xFFFF;
+  for (const PostedEvent& event : posted_events)
+    if (event.type == type && event.value == value) return event.slot;
+  return 0xFFFF;
 }
 
 uint16_t FN_SysEvtCount() { return uint16_t(events.size()); }

@@ -26,8 +26,8 @@ FileAnswer FN_AskForFiles(ObThis* s, const FileQuestion& question) {
     answer = file_responder;
   }
   if (answer) return answer(s, question);
-  if (DesktopServices* desktop = desktop_in_use(s); desktop && desktop->has_display())
-    return desktop->choose_files(question);
+  DesktopServices* const desktop = desktop_in_use(s);
+  if (desktop && desktop->has_display()) return desktop->choose_files(question);
   std::fprintf(stderr, "[%s] nobody is there to choose a file\n", to_utf8(question.title).c_str());
   return {};
 }

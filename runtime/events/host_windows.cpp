@@ -1,6 +1,6 @@
-#include <algorithm>
-
 #include "runtime/events/host_windows.h"
+
+#include <algorithm>
 
 #include "platform/message/endpoint.h"
 #include "runtime/engine/engine.h"
@@ -23,6 +23,7 @@ std::vector<Shown> shown(ObThis* s) {
   return {};
 }
 
+// Null for a control, and for a window whose object is destroyed.
 OB_OBJECT_BASE* window_object(const Shown& one) { return one.system_class == ids::type::window ? one.object : nullptr; }
 
 OB_OBJECT_BASE* menu_object(const Shown& one) {
@@ -39,19 +40,22 @@ bool FN_RtHandle(ObThis* s, uint32_t window) {
 }
 
 void FN_RtBroadcast(ObThis* s, uint16_t system_class, uint32_t message, uint32_t wparam, int32_t lparam) {
-  for (const Shown& one : shown(s))
-    if (one.system_class == system_class)
-      Endpoint::send({.window = one.handle, .message = message, .wparam = wparam, .lparam = lparam});
+  for (const Shown& one : shown(s)) {
+    if (one.system_class != system_class) continue;
+    Endpoint::send({.window = one.handle, .message = message, .wparam = wparam, .lparam = lparam});
+  }
 }
 
 bool is_key_or_mouse(const Message& m) {
+  if (!m.window) return false;
   const bool is_key = m.message >= WM_KEYDOWN && m.message <= WM_SYSCHAR;
   const bool is_mouse = m.message >= WM_MOUSEMOVE && m.message <= WM_MOUSEHWHEEL;
-  return m.window && (is_key || is_mouse);
+  return is_key || is_mouse;
 }
 
 bool FN_PreTranslateMessage(ObThis* s, const Message& m) {
-  return is_key_or_mouse(m) && any_window_open(s) && s->app_info->windows->translate(m);
+  if (!is_key_or_mouse(m) || !any_window_open(s)) return false;
+  return s->app_info->windows->translate(m);
 }
 
 std::vector<OB_OBJECT_BASE*> FN_RtWndInfo(ObThis* s) {
@@ -70,11 +74,13 @@ OB_OBJECT_BASE* FN_RtWndMenu(ObThis* s, uint32_t window) {
 bool FN_RunForm(ObThis* s, std::u16string_view window_class, uint32_t sheet) {
   const ThreadBinding binding(s);
   const RtLevelGuard level(s);
-  DesktopServices* const desktop = s->app_info ? desktop_services(s) : nullptr;
-  const KeptValue kept(s, desktop ? rt_create_obinst(s, window_class) : nullptr);
+  if (!s->app_info) return false;
+  DesktopServices* const desktop = desktop_services(s);
+  if (!desktop) return false;
+  const KeptValue kept(s, rt_create_obinst(s, window_class));
   if (!kept.value.object) return false;
   if (desktop->open_form(s, kept.value.object, sheet)) return true;
-  if (kept.value.object) kept.value.object->destroy(true);
+  if (kept.value.object) kept.value.object->destroy(true);  // unless it has ended by itself
   return false;
 }
 

@@ -8,6 +8,7 @@
 namespace kx {
 namespace {
 
+// A message with a number of its own.
 struct Row {
   uint16_t message;
   SystemEvent event;
@@ -63,7 +64,7 @@ constexpr Row ravelin_rows[] = {
     {1327, kxm_zqscrolllineend}, {1346, kxm_zqclosedropdown},
 };
 
-// From WM_USER on.
+// The messages of these controls are numbered from WM_USER on.
 constexpr SystemEvent of_buttons[] = {
     kxm_bmgetcheck, kxm_bmsetcheck, kxm_bmgetstate, kxm_bmsetstate, kxm_bmsetstyle,
 };
@@ -101,6 +102,12 @@ constexpr auto common = [] {
 
 SystemEvent at(std::span<const SystemEvent> map, uint32_t index) { return index < map.size() ? map[index] : kxm_none; }
 
+SystemEvent of_ravelin(uint32_t message) {
+  for (const Row& row : ravelin_rows)
+    if (row.message == message) return row.event;
+  return kxm_none;
+}
+
 }  // namespace
 
 SystemEvent FN_SysEvtFromMsg(uint32_t message, MessageFamily family) {
@@ -115,9 +122,7 @@ SystemEvent FN_SysEvtFromMsg(uint32_t message, MessageFamily family) {
     case MessageFamily::combo_box: return at(of_combo_boxes, index);
     case MessageFamily::edit: return at(of_edits, index);
     case MessageFamily::list_box: return at(of_list_boxes, index);
-    case MessageFamily::ravelin:
-      if (const Row* row = std::ranges::find(ravelin_rows, message, &Row::message); row != std::end(ravelin_rows))
-        return row->event;
+    case MessageFamily::ravelin: return of_ravelin(message);
   }
   return kxm_none;
 }

@@ -22,12 +22,13 @@ uint16_t system_class(const OB_OBJECT_BASE* object) {
   return type ? type->id : no_class;
 }
 
+// Runs after each assignment to a field of a built-in class, also through a class of the application's own.
 int32_t FN_FieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t) {
   const uint16_t type = system_class(object);
   const uint16_t index = type - first_class_type;
   AppInfo* const app = s->app_info.get();
-  if (type == ids::type::application && field == ids::application::ddetimeout && app)
-    app->ddeTimeout = uint32_t(ob_get_int_field(object, field)) * 1000;
+  const bool is_dde_timeout = type == ids::type::application && field == ids::application::ddetimeout;
+  if (is_dde_timeout && app) app->ddeTimeout = uint32_t(ob_get_int_field(object, field)) * 1000;  // from seconds
   const FieldListener listener = index < listeners.size() ? listeners[index].load() : nullptr;
   if (type == ids::type::transaction) FN_TransactionFieldUpdate(s, object, field);
   else if (listener) listener(s, object, field);
@@ -35,7 +36,10 @@ int32_t FN_FieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32
   return 1;
 }
 
-[[maybe_unused]] const bool installed = (hooks.field_update = FN_FieldUpdate, true);
+[[maybe_unused]] const bool installed = [] {
+  hooks.field_update = FN_FieldUpdate;
+  return true;
+}();
 
 }  // namespace
 

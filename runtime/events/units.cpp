@@ -6,6 +6,7 @@ int32_t FN_ConvertUnits(int32_t value, uint16_t conversion) {
   constexpr int64_t dots = 96;  // per inch
   const int64_t v = value;
   const int64_t sign = value < 0 ? -1 : 1;
+  // Half of the divisor is added, with the value's sign, so that halves are rounded away from zero.
   switch (conversion) {
     case pixels_to_units_x: return int32_t((v * 6144 + sign * dots * 7) / (dots * 14));
     case pixels_to_units_y: return int32_t((v * 768 + sign * dots) / (dots * 2));

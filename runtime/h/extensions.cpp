@@ -12,8 +12,12 @@ bool rt_call_extension(ObThis* s, const ExtensionRoutine& routine, OB_OBJECT_BAS
   ExtensionCall* call = bound.load(std::memory_order_acquire);
   if (!call) [[unlikely]] {
     constexpr std::u16string_view library = u"libkxextension.so";
-    bound = call = reinterpret_cast<ExtensionCall*>(lasting_function(library, "kx_call_extension"));
-    if (!call) return rt_error(s, err_external_library, missing_library(library)), false;
+    call = reinterpret_cast<ExtensionCall*>(lasting_function(library, "kx_call_extension"));
+    bound = call;
+    if (!call) {
+      rt_error(s, err_external_library, missing_library(library));
+      return false;
+    }
   }
   return call(s, routine, object, arguments, result);
 }
@@ -25,7 +29,8 @@ void ob_watch_object(OBDATA& place, OB_OBJECT_BASE& object) {
 }
 
 void ob_stop_watching(OBDATA& place) {
-  if (place.object) std::exchange(place.object, nullptr)->holders.remove(&place);
+  OB_OBJECT_BASE* const watched = std::exchange(place.object, nullptr);
+  if (watched) watched->holders.remove(&place);
 }
 
 bool ob_has_unlisted_holders(const OB_OBJECT_BASE& object, const HolderList& listed) {

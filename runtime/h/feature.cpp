@@ -6,6 +6,7 @@
 
 namespace kx {
 
+// Each kind of state gets a number at its first use, which is its place in all sessions.
 size_t feature_slot(const std::type_info& type) {
   static std::mutex mutex;
   static auto& known = *new std::vector<std::type_index>;  // threads may outlive static objects
@@ -18,9 +19,10 @@ size_t feature_slot(const std::type_info& type) {
 
 void tell_features(ObThis* s, void (FeatureState::*what)(ObThis*)) {
   // By index, since one that is told may bring another into being.
-  for (size_t i = s->features.all.size(); i--;) (*s->features.all[i].*what)(s);
+  for (size_t i = s->features.all.size(); i-- > 0;) (*s->features.all[i].*what)(s);
 }
 
+// The newest ends first. While it does, the others are still there.
 void end_features(ObThis* s) {
   FeatureStates& features = s->features;
   while (!features.all.empty()) {

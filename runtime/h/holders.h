@@ -30,7 +30,11 @@ class HolderList {
   ~HolderList() { clear(); }
 
   explicit operator bool() const { return first_; }
-  size_t size() const { return !first_ ? 0 : is_long() ? many()->count : 1 + (second_ != 0); }
+  size_t size() const {
+    if (!first_) return 0;
+    if (is_long()) return many()->count;
+    return second_ ? 2 : 1;
+  }
   void add(const Holder& holder) {
     if (!first_) first_ = pack(holder);
     else if (!second_ && !is_long()) second_ = pack(holder);
@@ -39,8 +43,13 @@ class HolderList {
   Holder remove(const OBDATA* place) {  // without a place when it wasn't listed
     if (is_long()) return remove_from_many(place);
     const uint64_t address = reinterpret_cast<uintptr_t>(place);
-    if (first_ && (first_ & ~flags) == address) return unpack(std::exchange(first_, std::exchange(second_, 0)));
-    return second_ && (second_ & ~flags) == address ? unpack(std::exchange(second_, 0)) : Holder();
+    if (first_ && (first_ & ~flags) == address) {
+      const Holder holder = unpack(first_);
+      first_ = std::exchange(second_, 0);
+      return holder;
+    }
+    if (second_ && (second_ & ~flags) == address) return unpack(std::exchange(second_, 0));
+    return {};
   }
   void clear();
 

@@ -17,7 +17,11 @@ RavelinEngine* FN_ZQBindEngine() {
   if (RavelinEngine* engine = bound) return engine;
   void* const library = load_own_library("libkxzqe100.so");
   void* const entry = library ? dlsym(library, "kx_ravelin_engine") : nullptr;
-  return entry ? bound = reinterpret_cast<RavelinEngine* (*)()>(entry)() : nullptr;
+  if (!entry) return nullptr;
+  const auto get_engine = reinterpret_cast<RavelinEngine* (*)()>(entry);
+  RavelinEngine* const engine = get_engine();  // the same one for everybody
+  bound = engine;
+  return engine;
 }
 
 }  // namespace kx

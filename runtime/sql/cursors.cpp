@@ -24,14 +24,16 @@ SqlSource staged_transaction(ObThis* s, OB_OBJECT_BASE* staging) {
 
 namespace {
 
+// A dynamic cursor is used with its staging area, any other with the transaction object.
 SqlSource source_of(ObThis* s, OB_OBJECT_BASE* source, const Compiled& cursor) {
   if (cursor.dynamic()) return staged_transaction(s, source);
   return transaction_of(s, source);
 }
 
 OpenStatement* search(Transaction& t, const Compiled& cursor) {
-  for (OpenStatement& open : t.statements)
+  for (OpenStatement& open : t.statements) {
     if (open.identity == cursor.record.identity && open.name == cursor.name()) return &open;
+  }
   return nullptr;
 }
 
@@ -39,10 +41,11 @@ void drop(Transaction& t, const OpenStatement* open) {
   t.statements.remove_if([open](const OpenStatement& other) { return &other == open; });
 }
 
-// Results without columns are passed over.
+// Goes on to the first result with columns; false when there is none.
 bool move_to_rows(db::StatementPtr& result) {
-  while (result && result->columns().empty())
+  while (result && result->columns().empty()) {
     if (!result->next_result()) result = nullptr;
+  }
   return result != nullptr;
 }
 
@@ -74,6 +77,7 @@ bool still_closed(const SqlSource& source, const Compiled& cursor, bool procedur
   return !open;
 }
 
+// Runs the text, and keeps what there is to fetch under the name of the cursor or procedure.
 void rtdb_open_statement(const SqlSource& source, const Compiled& cursor, std::u16string_view text, Inputs in,
                          bool procedure, bool dynamic) {
   Transaction& t = *source.transaction;
@@ -84,6 +88,8 @@ void rtdb_open_statement(const SqlSource& source, const Compiled& cursor, std::u
   else if (calls_procedure(text)) connection.execute_procedure(text, in, open.result);
   else connection.execute(text, in, &open.result);
   if (!statement_done(source.object, connection.outcome())) return;
+
+  // Some databases know the columns only once a row is fetched.
   const bool at_fetch = !procedure && connection.capabilities().describe_at_fetch;
   if (!at_fetch && !move_to_rows(open.result)) {
     if (connection.outcome().has_failed()) {
@@ -102,6 +108,7 @@ void rtdb_open_statement(const SqlSource& source, const Compiled& cursor, std::u
 
 namespace {
 
+// OPEN and EXECUTE for what was declared with its text.
 int32_t open_declared(ObThis* s, HostVariables in, OB_OBJECT_BASE* object, const OBDATA& variable, bool procedure) {
   const Compiled cursor(s, variable);
   if (!cursor) return damaged(s);
@@ -149,7 +156,7 @@ bool rtdb_fetch_supported(const SqlSource& source, const SqlRecord& fetch) {
   return supported;
 }
 
-// The variables stand in open.outputs.
+// Fetches a row into the variables, which stand in open.outputs.
 int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, const SqlRecord& fetch) {
   if (!open.columns && !open.procedure && open.result) open.columns = open.outputs.size();  // described only now
   if (open.columns && open.columns != open.outputs.size()) return rtdb_refuse(source.object, err_column_mismatch);
@@ -162,8 +169,9 @@ int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, 
   if (rtdb_take_status(source.object, outcome)) return Outputs(s, open.outputs, open.result->row()).store(s);
   if (open.procedure && outcome.status == db::Outcome::no_row) {
     // The next FETCH reads from the procedure's next result.
-    if (!open.result->next_result() || !move_to_rows(open.result)) open.result = nullptr;
-    else open.columns = open.result->columns().size();
+    const bool goes_on = open.result->next_result() && move_to_rows(open.result);
+    if (goes_on) open.columns = open.result->columns().size();
+    else open.result = nullptr;
     const db::Outcome& next = source.transaction->connection->outcome();
     if (next.has_failed()) rtdb_take_status(source.object, next);  // it failed after the rows that it gave
   }

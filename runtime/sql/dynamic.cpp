@@ -26,6 +26,7 @@ uint16_t place_of_array(uint16_t type) { return (type ? type : uint16_t(typestri
 uint16_t input_array(uint16_t type) { return area_fields::inintparm + place_of_array(type); }
 uint16_t output_array(uint16_t type) { return area_fields::outintparm + place_of_array(type); }
 
+// What scripts are told about a column, which decides on the array that its values go to.
 ParmType parm_type(db::Type type) {
   switch (type) {
     case db::Type::real64:
@@ -45,6 +46,7 @@ ParmType parm_type(db::Type type) {
   }
 }
 
+// How many values the text wants.
 size_t rtdb_count_parameter_markers(const SqlSource& source, std::u16string_view text) {
   return source.transaction->connection->markers(text).size();
 }
@@ -61,13 +63,15 @@ OBDATA* item(OB_OBJECT_BASE* area, uint16_t field, int32_t index) {
   if (!array || index < 1 || uint32_t(index) > array->count) return nullptr;
   OBDATA* const found = array->at(uint32_t(index - 1));
   const bool has_right_type = !found->is_array() && found->type == ob_get_field(area, field).type;
-  return has_right_type ? found : nullptr;
+  if (!has_right_type) return nullptr;
+  return found;
 }
 
 void reset_array(ObThis* s, OB_OBJECT_BASE* area, uint16_t field, size_t count) {
   if (OBDATA* place = ot_get_field_lv(s, area, field)) ot_reset_array(s, *place, uint32_t(count));
 }
 
+// All arrays get that many empty items.
 void reset_inputs(ObThis* s, OB_OBJECT_BASE* area, size_t count) {
   ob_set_int_field(area, area_fields::numinputs, int16_t(count));
   for (uint16_t f = area_fields::inparmtype; f <= area_fields::indatetimeparm; ++f) reset_array(s, area, f, count);
@@ -77,12 +81,14 @@ void reset_outputs(ObThis* s, OB_OBJECT_BASE* area, size_t count) {
   for (uint16_t f = area_fields::outintparm; f <= area_fields::outdatetimeparm; ++f) reset_array(s, area, f, count);
 }
 
+// Tells the script how many columns there are, and the type of each.
 void describe_outputs(ObThis* s, OB_OBJECT_BASE* area, std::span<const db::Column> columns) {
   ob_set_int_field(area, area_fields::numoutputs, int16_t(columns.size()));
   reset_array(s, area, area_fields::outparmtype, columns.size());
-  for (int32_t i = 0; const db::Column& column : columns) {
-    OBDATA* const type = item(area, area_fields::outparmtype, ++i);
+  for (int32_t number = 1; const db::Column& column : columns) {
+    OBDATA* const type = item(area, area_fields::outparmtype, number);
     if (!type) break;
+    ++number;
     type->u = parm_type(column.type);
     type->flags &= ~flag_null;
   }
@@ -101,17 +107,20 @@ void give_large_numbers(OB_OBJECT_BASE* area, std::span<const db::Column> column
   }
 }
 
+// The values that the script has put into the area; null where there is none.
 Inputs described_inputs(OB_OBJECT_BASE* area) {
   Inputs in;
   const int16_t count = ob_get_int_field(area, area_fields::numinputs);
   for (int32_t i = 1; i <= count; ++i) {
     const OBDATA* type = item(area, area_fields::inparmtype, i);
-    const OBDATA* value = type && type->u < parm_types ? item(area, input_array(uint16_t(type->u)), i) : nullptr;
+    const OBDATA* value = nullptr;
+    if (type && type->u < parm_types) value = item(area, input_array(uint16_t(type->u)), i);
     in.add(value ? *value : node_null(type_string));
   }
   return in;
 }
 
+// Opens a cursor or runs a procedure for the text that was prepared in the staging area.
 void open_dynamic(const SqlSource& source, const Compiled& cursor, OB_OBJECT_BASE* staging, Inputs in, bool procedure) {
   const std::u16string text = command_of(staging);
   if (!still_closed(source, cursor, procedure)) return;
@@ -214,14 +223,20 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
   OpenStatement* open = rtdb_find_statement(source, cursor, true);
   if (!open) return script_goes_on;
   if (!open->result && !open->columns) return rtdb_refuse(source.object, err_no_descriptor);
-  const std::vector<db::Column> columns =
-      open->result ? open->result->columns() : std::vector<db::Column>(open->columns);
+
+  // The area is described anew, since the next result of a procedure may have other columns.
+  std::vector<db::Column> columns(open->columns);
+  if (open->result) columns = open->result->columns();
   const ScriptArray* values = ob_get_array_field(area, area_fields::outintparm);
   if (!values || values->count != columns.size()) reset_outputs(s, area, columns.size());
   describe_outputs(s, area, columns);
+
+  // The row goes into the arrays as if their items were the variables of a FETCH.
   std::vector<OutputVariable> outputs;
-  for (uint32_t i = 0; i < columns.size(); ++i)
-    outputs.push_back({ot_build_field_item_refpak(s, area, output_array(parm_type(columns[i].type)), i), nullptr});
+  for (uint32_t i = 0; i < columns.size(); ++i) {
+    const uint16_t array = output_array(parm_type(columns[i].type));
+    outputs.push_back({ot_build_field_item_refpak(s, area, array, i), nullptr});
+  }
   open->outputs = outputs;
   const int32_t go_on = rtdb_fetch_row(s, source, *open, fetch.record);
   for (const OutputVariable& out : outputs) ot_free_refpak(s, out.variable);
@@ -233,6 +248,7 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
 
 namespace {
 
+// The area whose function runs, and the number of the item that is asked for.
 struct Asked {
   OB_OBJECT_BASE* area;  // null: so is the function's answer
   int32_t index;
@@ -249,7 +265,8 @@ int32_t answer_moment(ObThis* s, uint16_t field, uint16_t type) {
     ot_set_null_return_val(s, type);
     return 1;
   }
-  const OBDATA* value = item(area, area_fields::outparmtype, index) ? item(area, field, index) : nullptr;
+  const OBDATA* value = nullptr;
+  if (item(area, area_fields::outparmtype, index)) value = item(area, field, index);
   if (value && value->is_null()) ot_set_null_return_val(s, type);
   else ot_set_return_date(s, value ? date_of(*value) : DateTime{}, type);
   return 1;
@@ -257,6 +274,7 @@ int32_t answer_moment(ObThis* s, uint16_t field, uint16_t type) {
 
 }  // namespace
 
+// The item as a double, from the array that its column goes to.
 int32_t fnGetDynamicNumber(ObThis* s, uint32_t) {
   const auto [area, index] = asked(s);
   if (!area) {
@@ -266,9 +284,9 @@ int32_t fnGetDynamicNumber(ObThis* s, uint32_t) {
   const OBDATA* type = item(area, area_fields::outparmtype, index);
   const OBDATA* value = nullptr;
   if (type) {
-    const uint64_t t = type->u;
-    const bool is_number = t >= typeinteger && t <= typeulong && t != typestring;
-    value = item(area, output_array(is_number ? uint16_t(t) : uint16_t(typedouble)), index);
+    const uint64_t kind = type->u;
+    const bool is_number = kind >= typeinteger && kind <= typeulong && kind != typestring;
+    value = item(area, output_array(is_number ? uint16_t(kind) : uint16_t(typedouble)), index);
   }
   if (value && value->is_null()) {
     ot_set_null_return_val(s, type_double);
@@ -299,6 +317,7 @@ int32_t fnGetDynamicDateTime(ObThis* s, uint32_t) {
   return answer_moment(s, area_fields::outdatetimeparm, type_datetime);
 }
 
+// (number, value): the value goes into the array of its type, and the type beside it.
 int32_t fnSetDynamicParm(ObThis* s, uint32_t) {
   const auto [area, index] = asked(s);
   if (!area) {
@@ -315,12 +334,17 @@ int32_t fnSetDynamicParm(ObThis* s, uint32_t) {
   if (value && !value->is_array() && item(area, area_fields::inintparm, index)) {
     const auto found = std::ranges::find(known, value->type, &std::pair<uint16_t, ParmType>::first);
     if (found != std::end(known)) type = found->second;
+
+    // Arrays grow when an item behind their last one is wanted for writing.
     const uint32_t place = uint32_t(index - 1);
-    const bool has_grown = ot_get_field_item_lv(s, area, area_fields::inparmtype, place);
-    OBDATA* const kept = has_grown ? item(area, area_fields::inparmtype, index) : nullptr;
-    if (kept) kept->u = type;
-    OBDATA* target = type ? ot_get_field_item_lv(s, area, input_array(type), place) : nullptr;
-    if (target) ot_set_lvalue(s, *target, node_borrowed(*value));
+    if (ot_get_field_item_lv(s, area, area_fields::inparmtype, place)) {
+      OBDATA* const kept = item(area, area_fields::inparmtype, index);
+      if (kept) kept->u = type;
+    }
+    if (type != typeunknown) {
+      OBDATA* const target = ot_get_field_item_lv(s, area, input_array(type), place);
+      if (target) ot_set_lvalue(s, *target, node_borrowed(*value));
+    }
   }
   ot_set_return_val(s, node_integer(type ? 1 : -1));
   return 1;

@@ -12,7 +12,7 @@ namespace kx {
 
 db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& texts) {
   if (n.is_null()) return db::Null(database_type(n.type));
-  auto made = [&](std::u16string text) { return std::u16string_view(texts.emplace_front(std::move(text))); };
+  const auto made = [&](std::u16string text) { return std::u16string_view(texts.emplace_front(std::move(text))); };
   if (n.is_array()) return made(ot_get_string_value(n));  // of characters
   if (n.is_enumerated()) return int64_t(uint16_t(n.u));
   if (n.is_class()) return {};
@@ -35,6 +35,7 @@ db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& tex
       return moment;
     }
     case type_blob: {
+      // An empty blob is no null, and drivers tell the two apart by the address.
       static constexpr uint8_t none = 0;
       const db::Bytes bytes = bytes_of(n);
       if (bytes.data()) return bytes;
@@ -111,7 +112,10 @@ namespace {
 // A bounded array of characters keeps its size, any other is made anew.
 int32_t store_characters(ObThis* s, RefPackage* variable, const OBDATA& value) {
   OBDATA* place = ot_ref_place(s, *variable);
-  if (!place) return s->engine.pending_exception ? script_goes_on : 0;  // the script may catch it
+  if (!place) {
+    const bool may_be_caught = s->engine.pending_exception;
+    return may_be_caught ? script_goes_on : 0;
+  }
   const std::u16string_view text = text_of(value);
   if (!place->array || place->array->unbounded) {
     ot_assign_lvalue_array(s, *place, ot_create_chararray_from_string(s, text));
@@ -126,9 +130,10 @@ int32_t store_characters(ObThis* s, RefPackage* variable, const OBDATA& value) {
 
 bool is_character_array(const RefPackage& r) { return r.type == type_character && r.flags & flag_array; }
 
+// Assigns the value to its variable, and to the indicator whether there is one.
 int32_t store_one(ObThis* s, const OutputVariable& out, OBDATA value) {
   const bool null = value.is_null();
-  int32_t go_on;
+  int32_t go_on = 0;
   if (is_character_array(*out.variable)) {
     go_on = store_characters(s, out.variable, value);
     ot_free_out_node(s, value);
@@ -149,7 +154,9 @@ Outputs::Outputs(ObThis* s, std::span<const OutputVariable> outputs, std::span<c
   values_.reserve(outputs.size());
   for (size_t i = 0; i < outputs.size() && i < row.size(); ++i) {
     const RefPackage& variable = *outputs[i].variable;
-    add(outputs[i], script_value(s, row[i], is_character_array(variable) ? uint16_t(type_string) : variable.type));
+    uint16_t type = variable.type;
+    if (is_character_array(variable)) type = type_string;
+    add(outputs[i], script_value(s, row[i], type));
   }
 }
 
@@ -173,9 +180,11 @@ Compiled::Compiled(ObThis* s, uint32_t reference) { read(ob_running_group(s)->co
 
 Compiled::Compiled(ObThis* s, const OBDATA& cursor) {
   if (cursor.type != type_cursor && cursor.type != type_dbproc) return;
+  // A cursor of another group's has its record there.
   const OB_GROUP_DATA* group = ob_running_group(s);
   if (cursor.group != no_group) {
-    group = cursor.group < s->group_table.size() ? s->group_table[cursor.group].data : nullptr;
+    if (cursor.group >= s->group_table.size()) return;
+    group = s->group_table[cursor.group].data;
   }
   if (group) read(group->constants, uint32_t(cursor.u));
 }
@@ -193,13 +202,15 @@ std::u16string_view Compiled::name() const { return record.name == no_offset ? u
 bool Compiled::outputs(HostVariables variables, std::vector<OutputVariable>& list) const {
   list.clear();
   const uint8_t* flags = pool->at(record.outputs, record.columns * sizeof(uint16_t));
+  if (!flags) return false;
   size_t next = 0;
-  auto take = [&]() -> RefPackage* {
+  const auto take = [&]() -> RefPackage* {
     if (next == variables.size()) return nullptr;
-    const OBDATA& node = variables[next++].node;
+    const OBDATA& node = variables[next].node;
+    ++next;
     return node.is_reference() ? node.ref : nullptr;
   };
-  for (uint16_t i = 0; flags && i < record.columns; ++i) {
+  for (uint16_t i = 0; i < record.columns; ++i) {
     uint16_t flag;
     std::memcpy(&flag, flags + i * sizeof flag, sizeof flag);
     const bool indicated = flag & sql_has_indicator;
@@ -207,7 +218,7 @@ bool Compiled::outputs(HostVariables variables, std::vector<OutputVariable>& lis
     if (indicated) out.indicator = take();
     if (!out.variable || (indicated && !out.indicator)) return false;
   }
-  return flags && next == variables.size();
+  return next == variables.size();
 }
 
 }  // namespace kx

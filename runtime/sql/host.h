@@ -13,6 +13,7 @@ namespace kx {
 // A value as the database takes it. Texts are borrowed, or kept in `texts` when they have to be made.
 db::Value database_value(const OBDATA&, std::forward_list<std::u16string>& texts);
 
+// The values that go into a statement.
 class Inputs {
  public:
   explicit Inputs(HostVariables variables) {
@@ -28,7 +29,7 @@ class Inputs {
 
  private:
   std::vector<db::Value> values_;
-  std::vector<size_t> truths_;  // those of them that come from booleans
+  std::vector<size_t> truths_;  // places of the values that come from booleans
   std::forward_list<std::u16string> texts_;
 };
 
@@ -39,6 +40,7 @@ db::Type database_type(uint16_t type);
 // A value of that kind for a variable of the type, independent of the database's.
 OBDATA script_value(ObThis*, const db::Value&, uint16_t type);
 
+// A variable that gets a value, perhaps with another one that tells whether it is null.
 struct OutputVariable {
   RefPackage* variable = nullptr;
   RefPackage* indicator = nullptr;
@@ -61,6 +63,7 @@ class Outputs {
 
 // ---- Statements as they are compiled
 
+// A statement's record in the compiled script, with its texts.
 struct Compiled {
   SqlRecord record;
   const ConstPool* pool = nullptr;  // null: there is no such record
@@ -78,6 +81,6 @@ struct Compiled {
   void read(const ConstPool&, uint32_t reference);
 };
 
-int32_t damaged(ObThis*);
+int32_t damaged(ObThis*);  // raises the error for code that isn't as the compiler writes it, and ends the run
 
 }  // namespace kx

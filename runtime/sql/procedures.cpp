@@ -9,12 +9,13 @@
 namespace kx {
 namespace {
 
+// Whether a value of this type can be an argument or a result.
 bool can_pass(uint16_t type) {
   if (type == type_void || type == type_cursor || type == type_dbproc) return false;
   return type < type_code_count;
 }
 
-// Arguments passed by reference are read and, afterwards, written where they belong.
+// The arguments of a call. Those passed by reference are read and, afterwards, written where they belong.
 struct Call {
   std::vector<db::Argument> arguments;
   std::vector<OutputVariable> places;  // without a variable for what only goes in
@@ -27,14 +28,16 @@ bool can_pass(const ScriptArray& array) {
   return array.dimensions == 1 && can_pass(type);
 }
 
-// False after an error.
+// Adds an argument in the database's form. False after an error.
 bool add_argument(ObThis* s, Call& call, const OBDATA& argument, const db::Capabilities& can,
                   const std::u16string& name) {
   RefPackage* const place = argument.is_reference() ? argument.ref : nullptr;
   const OBDATA* value = place ? ot_ref_place(s, *place) : &argument;
   if (!value) return false;
-  const uint16_t type = place && place->type != type_any ? place->type : value->type;
+  uint16_t type = value->type;
+  if (place && place->type != type_any) type = place->type;
   call.places.push_back({place, nullptr});
+
   if (value->is_array()) {
     if (!can.array_arguments) {
       rt_error(s, err_no_array_arguments, name);
@@ -68,6 +71,7 @@ OBDATA array_value(ObThis* s, const ScriptArray& old, std::span<const db::Value>
   return node_array(array, array->item_type());
 }
 
+// Gives the variables what the procedure has made of them.
 bool write_back(ObThis* s, const Call& call) {
   Outputs values;
   for (size_t i = 0; i < call.places.size(); ++i) {
@@ -86,9 +90,13 @@ bool write_back(ObThis* s, const Call& call) {
 bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group, uint16_t,
                         const OB_PROTOTYPE& prototype, ArgumentList list, Slot& result) {
   const std::u16string name(prototype_name(group, prototype));
-  const std::u16string_view alias = prototype.alias == no_offset ? u"" : group.types.names.text(prototype.alias);
-  const bool has_status = ob_get_obinst_system_class(s, object) == ids::type::transaction;
-  Transaction* t = has_status ? rtdb_transaction_resolve(s, object) : nullptr;
+  std::u16string_view called = name;  // in the database, which may know it by another name than scripts
+  if (prototype.alias != no_offset) {
+    const std::u16string_view alias = group.types.names.text(prototype.alias);
+    if (!alias.empty()) called = alias;
+  }
+  Transaction* t = nullptr;
+  if (ob_get_obinst_system_class(s, object) == ids::type::transaction) t = rtdb_transaction_resolve(s, object);
   if (!t) {
     rt_error(s, err_no_transaction);
     return false;
@@ -109,10 +117,12 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
     rt_error(s, err_argument_type, name);
     return false;
   }
+
   db::Argument answer{.type = database_type(type), .output = true};
-  const db::Outcome& outcome = connection.call(alias.empty() ? name : alias, call.arguments, type ? &answer : nullptr);
+  const db::Outcome& outcome = connection.call(called, call.arguments, type != type_void ? &answer : nullptr);
   const bool done = rtdb_take_status(object, outcome, false);
-  OBDATA value = done && type ? script_value(s, answer.value, type) : node_null(type);
+  OBDATA value = node_null(type);
+  if (done && type != type_void) value = script_value(s, answer.value, type);
   result.set(value);
   if (type == type_decimal) ot_free_val_ptr(value);  // the slot has a copy
   return !done || write_back(s, call);

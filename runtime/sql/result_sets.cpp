@@ -11,8 +11,8 @@
 namespace kx {
 namespace {
 
-// By object, not by the number in its field, which scripts can change. The holder empties when the object goes, also
-// without its destroy event, so that the next object at that address doesn't get its rows.
+// The rows by object, not by the number in its field, which scripts can change. The holder empties when the object
+// goes, also without its destroy event, so that the next object at that address doesn't get its rows.
 struct ResultSets : FeatureState {
   struct Entry {
     OBDATA object;
@@ -28,21 +28,23 @@ struct ResultSets : FeatureState {
 
 }  // namespace
 
+// False, with nothing changed, when the source can't give all of its cells.
 bool StoredResultSet::CopyFrom(IKX_NativeResultSet& source) {
   StoredResultSet copy;
   const uint32_t column_count = source.GetColumnCount();
   const uint32_t row_count = column_count ? source.GetRowCount() : 0;
-  for (uint32_t c = 0; c < column_count; ++c) {
-    std::optional<ResultColumn> column = source.GetColumnMetaData(c + 1);
+  for (uint32_t number = 1; number <= column_count; ++number) {
+    std::optional<ResultColumn> column = source.GetColumnMetaData(number);
     if (!column) return false;
     copy.columns.push_back(std::move(*column));
   }
-  for (uint32_t r = 0; r < row_count; ++r)
-    for (uint32_t c = 0; c < column_count; ++c) {
-      std::optional<ResultCell> cell = source.GetItem(r + 1, c + 1);
+  for (uint32_t row = 1; row <= row_count; ++row) {
+    for (uint32_t column = 1; column <= column_count; ++column) {
+      std::optional<ResultCell> cell = source.GetItem(row, column);
       if (!cell) return false;
       copy.cells.push_back(std::move(*cell));
     }
+  }
   *this = std::move(copy);
   return true;
 }
@@ -84,6 +86,7 @@ OB_OBJECT_BASE* create_result_set(ObThis* s, std::shared_ptr<IKX_NativeResultSet
 ReturnedResultSets::ReturnedResultSets(ObThis* s)
     : innermost_(state_of<ResultSets>(s).caller), outer_(std::exchange(innermost_, this)) {}
 
+// Hands the rows to whoever has called this component. False when nobody waits for them.
 bool return_result_set(ObThis* s, std::shared_ptr<IKX_NativeResultSet> rows) {
   ReturnedResultSets* const caller = state_of<ResultSets>(s).caller;
   if (caller) caller->all.push_back(std::move(rows));

@@ -25,7 +25,7 @@ bool rtdb_run_statement(const SqlSource& source, std::u16string_view text, Input
 int32_t rtdb_select(ObThis* s, uint32_t statement, HostVariables in, HostVariables out, OB_OBJECT_BASE* object) {
   const Compiled outer(s, statement);
   if (!outer) return damaged(s);
-  const Compiled inner(s, outer.record.inner);
+  const Compiled inner(s, outer.record.inner);  // the SELECT without its INTO
   std::vector<OutputVariable> outputs;
   if (!inner || !outer.outputs(out, outputs)) return damaged(s);
   const SqlSource source = transaction_of(s, object);
@@ -37,6 +37,8 @@ int32_t rtdb_select(ObThis* s, uint32_t statement, HostVariables in, HostVariabl
   rtdb_bind_types(*result, outputs, types);
   if (!rtdb_take_status(object, result->fetch())) return script_goes_on;
   Outputs values(s, outputs, result->row());
+
+  // There should be no second row. If there is, scripts have the first one and an error.
   const db::Outcome& next = result->fetch();
   if (next.ok()) rtdb_refuse(object, err_several_rows);
   else if (next.has_failed()) rtdb_take_status(object, next);
@@ -59,6 +61,7 @@ static std::u16string plain_text(std::u16string_view text, std::u16string_view v
   return std::u16string(verb).append(text.substr(std::min(text.size(), verb.size() + blob)));
 }
 
+// The first value of the first row goes into a blob variable.
 int32_t rtdb_selectblob(ObThis* s, uint32_t statement, HostVariables in, HostVariables out, OB_OBJECT_BASE* object) {
   const Compiled outer(s, statement);
   if (!outer) return damaged(s);
@@ -68,12 +71,13 @@ int32_t rtdb_selectblob(ObThis* s, uint32_t statement, HostVariables in, HostVar
   const SqlSource source = transaction_of(s, object);
   if (!source.transaction) return source.go_on;
   const RefPackage& variable = *outputs[0].variable;
-  if (variable.type != type_blob || variable.flags & flag_array) return rtdb_refuse(object, err_no_blob_variable);
+  const bool is_blob = variable.type == type_blob && !(variable.flags & flag_array);
+  if (!is_blob) return rtdb_refuse(object, err_no_blob_variable);
   if (outputs.size() == 2) outputs[0].indicator = outputs[1].variable;
   outputs.resize(1);
   db::StatementPtr result;
-  if (!rtdb_run_statement(source, plain_text(inner.text(), u"select"), Inputs(in), &result) || !result)
-    return script_goes_on;
+  const bool done = rtdb_run_statement(source, plain_text(inner.text(), u"select"), Inputs(in), &result);
+  if (!done || !result) return script_goes_on;
   std::vector<db::Type> types;
   rtdb_bind_types(*result, outputs, types);
   const db::Outcome& outcome = result->fetch();

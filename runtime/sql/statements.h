@@ -16,16 +16,16 @@ struct SqlSource {
 SqlSource transaction_of(ObThis*, OB_OBJECT_BASE* transaction);
 SqlSource staged_transaction(ObThis*, OB_OBJECT_BASE* staging);
 
-// Runs it and sets the status fields; false when it failed.
+// Runs the statement and sets the status fields; false when it failed.
 bool rtdb_run_statement(const SqlSource&, std::u16string_view text, Inputs, db::StatementPtr* result = nullptr);
 
-// Null, and the reason in the status fields, when it isn't open.
+// The open cursor or procedure; null, and the reason in the status fields, when it isn't open.
 OpenStatement* rtdb_find_statement(const SqlSource&, const Compiled& cursor, bool cursor_expected);
-// Whether it can be opened; else the status fields say why not.
+// Whether a cursor or procedure can be opened; else the status fields say why not.
 bool still_closed(const SqlSource&, const Compiled& cursor, bool procedure);
 void rtdb_open_statement(const SqlSource&, const Compiled& cursor, std::u16string_view text, Inputs, bool procedure,
                          bool dynamic);
-// Whether the database can go there; else the status fields say no.
+// Whether the database can fetch in that direction; else the status fields say no.
 bool rtdb_fetch_supported(const SqlSource&, const SqlRecord& fetch);
 int32_t rtdb_fetch_row(ObThis*, const SqlSource&, OpenStatement&, const SqlRecord& fetch);
 

@@ -29,7 +29,7 @@ constexpr int report_socket = 3;  // as the client has it
 constexpr int32_t sync_failed = -1;
 constexpr int32_t sync_no_name = -100;
 
-// A process stays listed until its end has been collected, so that no other can have its number.
+// The clients that run, by process, with the names that they can be cancelled by. A process stays listed until its end
 struct Clients {
   std::mutex mutex;
   std::map<pid_t, std::u16string> names;
@@ -39,6 +39,7 @@ Clients& clients() {
   return *all;
 }
 
+// A client as a program of its own, and the socket that its reports come through.
 class Client {
  public:
   Client() = default;
@@ -48,7 +49,10 @@ class Client {
   bool start(const std::string& program, std::vector<std::string> words, std::u16string_view name);
   std::optional<int32_t> exit_code();
   bool receive(std::string& bytes, int milliseconds);  // false when nothing has come
-  void stop_listening() { ::close(std::exchange(socket_, -1)); }
+  void stop_listening() {
+    ::close(socket_);
+    socket_ = -1;
+  }
   void cancel() { ::kill(process_, SIGTERM); }
 
  private:
@@ -56,7 +60,7 @@ class Client {
   int socket_ = -1;
 };
 
-// The client sends its reports through a socket, which it inherits.
+// Starts the program. It sends its reports through a socket, which it inherits.
 bool Client::start(const std::string& program, std::vector<std::string> words, std::u16string_view name) {
   int ends[2];
   if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return false;
@@ -76,12 +80,14 @@ bool Client::start(const std::string& program, std::vector<std::string> words, s
   return process_ != 0;
 }
 
+// Nothing while the client runs. Once its end has been told, another process may have its number.
 std::optional<int32_t> Client::exit_code() {
   const std::lock_guard lock(clients().mutex);
   int status = 0;
   const pid_t ended = ::waitpid(process_, &status, WNOHANG);
   if (ended == 0) return {};
-  clients().names.erase(std::exchange(process_, 0));
+  clients().names.erase(process_);
+  process_ = 0;
   if (ended < 0) return sync_failed;
   if (WIFEXITED(status)) return WEXITSTATUS(status);
   return 128 + WTERMSIG(status);  // as shells have it
@@ -117,7 +123,7 @@ Client::~Client() {
   }
 }
 
-// Values are words of their own, whatever is in them.
+// The words that the client is started with. Values are words of their own, whatever is in them.
 std::vector<std::string> command_line(const std::u16string (&given)[7]) {
   const auto& [program, publications, user, password, beginning, options, name] = given;
   std::vector<std::string> words = words_of(beginning);
@@ -125,8 +131,8 @@ std::vector<std::string> command_line(const std::u16string (&given)[7]) {
   const std::vector<std::string> more = words_of(options);
   std::vector<std::string> last = {"-wh", std::to_string(report_socket)};
   for (const char* option : {"-op", "-ow"}) {
-    auto is_it = [&](const std::string& word) { return word.starts_with(option); };
-    if (std::ranges::none_of(words, is_it) && std::ranges::none_of(more, is_it)) last.emplace_back(option);
+    const auto is_given = [&](const std::string& word) { return word.starts_with(option); };
+    if (std::ranges::none_of(words, is_given) && std::ranges::none_of(more, is_given)) last.emplace_back(option);
   }
   for (const auto& [option, value] : {std::pair{"-n", publications}, {"-u", user}, {"-mp", password}, {"-wc", name}}) {
     if (!value.empty()) words.insert(words.end(), {option, to_utf8(value)});
@@ -191,14 +197,15 @@ std::optional<int32_t> raise_event(ObThis* s, OB_OBJECT_BASE* object, uint32_t c
     arguments.add(text_at(s, data, 0, 127));
     arguments.add(text_at(s, data, 128, 255));
   }
-  if (object && rtRoutineSearch(s, {object}, report->event, arguments, true) != no_entry)
-    rtRoutineExecByName(s, {object}, report->event, arguments, {.is_event = true});
+  const bool has_script = object && rtRoutineSearch(s, {object}, report->event, arguments, true) != no_entry;
+  if (has_script) rtRoutineExecByName(s, {object}, report->event, arguments, {.is_event = true});
   if (code != end_of_sync) return {};
   return word_at(data, 0);
 }
 
 bool is_ending(const ObThis* s) { return s->engine.pending_exception || s->engine.halt_flag(); }
 
+// Raises events for the reports until the client has ended, and answers its result. The session goes on meanwhile.
 int32_t follow(ObThis* s, Client& client, const KeptValue& object) {
   std::string bytes;
   std::optional<int32_t> exit_code;
@@ -216,6 +223,8 @@ int32_t follow(ObThis* s, Client& client, const KeptValue& object) {
       if (result) return *result;
       bytes.erase(0, report_header + size);
     }
+
+    // What a client has sent before its end is still read.
     if (exit_code && !more) return *exit_code;
     if (!exit_code) exit_code = client.exit_code();
     ob_run_waiting_work(s);
@@ -224,6 +233,7 @@ int32_t follow(ObThis* s, Client& client, const KeptValue& object) {
   return sync_failed;
 }
 
+// (program, publications, user, password, beginning of the command, options, name)
 int32_t kx_run_mirrand(ObThis* s, uint32_t count) {
   if (count != 7) return 0;  // it was declared with other parameters: the call fails
   Arguments arguments(s, count);

@@ -1,4 +1,4 @@
-// CONNECT, DISCONNECT, COMMIT and ROLLBACK; the pool of connections.
+// CONNECT, DISCONNECT, COMMIT and ROLLBACK; the pool of connections; and what hosts ask about the work of a call.
 #include "runtime/sql/transactions.h"
 
 #include <algorithm>
@@ -22,7 +22,8 @@ static SqlState& state(ObThis* s) {
 
 // ---- Status fields
 
-// Row after row the fields stay as they are, and looking is much cheaper than setting.
+// Sets a field if it has another value. Row after row the fields stay as they are, and looking is much cheaper than
+// setting.
 static void update(OB_OBJECT_BASE* t, uint32_t field, int32_t value) {
   const OBDATA* old = t->getFieldRef(field);
   const bool same = old && !old->is_null() && int32_t(old->u) == value;
@@ -55,7 +56,8 @@ int32_t rtdb_refuse(OB_OBJECT_BASE* t, int message) {
 bool rtdb_take_status(OB_OBJECT_BASE* t, const db::Outcome& outcome, bool with_rows) {
   const bool done = outcome.code == 0 && outcome.ok();
   const int64_t rows = done && with_rows ? outcome.rows : 0;
-  rtdb_set_status(t, outcome.status, outcome.code, rows, done ? std::u16string_view() : outcome.message);
+  const std::u16string_view text = done ? std::u16string_view() : outcome.message;
+  rtdb_set_status(t, outcome.status, outcome.code, rows, text);
   return done;
 }
 
@@ -64,10 +66,11 @@ bool statement_done(OB_OBJECT_BASE* t, const db::Outcome& outcome) {
   return rtdb_take_status(t, outcome);
 }
 
-// ---- The connected ones
+// ---- The connected objects
 
 namespace {
 
+// The pool belongs to the application's first session, and serves all below that.
 std::shared_ptr<db::Pool> pool_of(ObThis* s) {
   ObThis* root = s;
   while (root->parent) root = root->parent;
@@ -77,8 +80,9 @@ std::shared_ptr<db::Pool> pool_of(ObThis* s) {
 }
 
 Transaction* find(ObThis* s, const OB_OBJECT_BASE* object) {
-  for (Transaction& t : state(s).transactions)
+  for (Transaction& t : state(s).transactions) {
     if (t.object.object == object) return &t;
+  }
   return nullptr;
 }
 
@@ -91,8 +95,9 @@ Transaction& add(ObThis* s, OB_OBJECT_BASE* object, db::Connection* connection, 
 }
 
 void remove(ObThis* s, Transaction* t) {
-  for (const std::weak_ptr<ConnectionUser>& listed : std::exchange(t->users, {}))
+  for (const std::weak_ptr<ConnectionUser>& listed : std::exchange(t->users, {})) {
     if (const auto user = listed.lock()) user->connection_ends();
+  }
   ob_stop_watching(t->object);
   handle_free(HandleKind::connection, t->handle);
   state(s).transactions.remove_if([t](const Transaction& other) { return &other == t; });
@@ -105,7 +110,7 @@ db::Outcome finish_work(Transaction& t) {
   return t.connection->rollback();
 }
 
-// Without its record, which goes away.
+// The object isn't connected any more. Its connection closes, or goes back to the pool.
 void let_go(ObThis* s, Transaction* t, bool in_order) {
   db::ConnectionPtr own = std::move(t->own);
   const bool pooled = t->pooled;
@@ -115,6 +120,7 @@ void let_go(ObThis* s, Transaction* t, bool in_order) {
   if (auto pool = pool_of(s)) pool->give_back(std::move(own), in_order);
 }
 
+// What the object's fields say about the connection.
 db::Settings settings_of(OB_OBJECT_BASE* t) {
   auto text = [t](uint16_t field) { return std::u16string(ob_get_string_field(t, field)); };
   db::Settings settings{.dbms = text(fields::dbms),
@@ -146,8 +152,10 @@ int32_t end_transaction(ObThis* s, OB_OBJECT_BASE* object, const db::Outcome& (d
 
 Transaction* rtdb_transaction_resolve(ObThis* s, OB_OBJECT_BASE* object) {
   if (Transaction* t = find(s, object)) return t;
+  // In a session below the first one, CONNECT may have failed for a full pool.
   const auto pool = s->parent ? pool_of(s) : nullptr;
-  rtdb_refuse(object, pool && pool->full() ? err_pool_full : err_no_transaction);
+  const bool is_full = pool && pool->full();
+  rtdb_refuse(object, is_full ? err_pool_full : err_no_transaction);
   state(s).missed = true;
   return nullptr;
 }
@@ -155,7 +163,8 @@ Transaction* rtdb_transaction_resolve(ObThis* s, OB_OBJECT_BASE* object) {
 db::Connection* rtdb_connection(ObThis* s, OB_OBJECT_BASE* object) {
   if (!object) return nullptr;
   Transaction* t = rtdb_transaction_resolve(s, object);
-  return t ? t->connection : nullptr;
+  if (!t) return nullptr;
+  return t->connection;
 }
 
 db::Connection* rtdb_lend_connection(ObThis* s, OB_OBJECT_BASE* object, std::weak_ptr<ConnectionUser> user) {
@@ -181,12 +190,15 @@ int32_t rtdb_start(ObThis* s, OB_OBJECT_BASE* object) {
   const db::Settings settings = settings_of(object);
   const auto pool = pool_of(s);
   db::Outcome outcome;
-  db::ConnectionPtr connection = pool ? pool->take(settings, outcome) : db::connect(settings, outcome);
+  db::ConnectionPtr connection;
+  if (pool) connection = pool->take(settings, outcome);
+  else connection = db::connect(settings, outcome);
   rtdb_take_status(object, outcome, false);
   if (!connection) {
     state(s).missed = true;
     return script_goes_on;
   }
+
   const bool autocommit = ob_get_int_field(object, fields::autocommit) && connection->capabilities().autocommit;
   Transaction& t = add(s, object, connection.get(), autocommit);
   t.own = std::move(connection);
@@ -219,10 +231,11 @@ bool rtdb_end_work(ObThis* s, bool keep) {
     if (t.autocommit) continue;
     t.statements.clear();
     state(s).failed |= !t.connection->outcome().ok();
-    const bool ended = (keep ? t.connection->commit() : t.connection->rollback()).ok();
+    const db::Outcome& outcome = keep ? t.connection->commit() : t.connection->rollback();
+    const bool ended = outcome.ok();
     if (keep && !ended) t.connection->rollback();  // else the next commit could still store it
-    done &= ended;
-    done &= t.connection->begin().ok();
+    if (!ended) done = false;
+    if (!t.connection->begin().ok()) done = false;
   }
   return done;
 }
@@ -244,7 +257,9 @@ WorkFate rtdb_fate(ObThis* s) {
     broken |= t.connection->is_broken();
     lost |= t.connection->has_lost_transaction();
     later |= t.connection->take_shortage();
-    sql.committed |= t.connection->take_committed() || (t.autocommit && t.connection->is_broken());
+    // With autocommit, the last statement may have arrived before its connection broke.
+    const bool may_be_kept = t.autocommit && t.connection->is_broken();
+    if (t.connection->take_committed() || may_be_kept) sql.committed = true;
   }
   if (sql.committed) return broken ? WorkFate::unknown : WorkFate::open;
   if (broken || lost) return WorkFate::undone;
@@ -253,10 +268,10 @@ WorkFate rtdb_fate(ObThis* s) {
 
 bool rtdb_is_connected(ObThis* s, bool ask) {
   SqlState& sql = state(s);
-  ask |= std::exchange(sql.failed, false);
+  const bool failed = std::exchange(sql.failed, false);
   const bool missed = std::exchange(sql.missed, false);
   if (missed) return false;
-  if (!ask) return true;
+  if (!ask && !failed) return true;
   return std::ranges::all_of(sql.transactions, [](const Transaction& t) { return t.connection->alive(); });
 }
 
@@ -275,9 +290,10 @@ void rtdb_disconnect_all(ObThis* s) {
 
 // ---- Changes while connected
 
-// Turning it on commits what is open. While that work can be neither kept nor dropped, it stays off.
+// Turning autocommit on commits what is open. While that work can be neither kept nor dropped, autocommit stays off.
 static void rtdb_reset_autocommit(Transaction& t, bool on) {
-  if (on == t.autocommit || (on && !t.connection->capabilities().autocommit)) return;
+  if (on == t.autocommit) return;
+  if (on && !t.connection->capabilities().autocommit) return;
   if (on) t.statements.clear();
   const db::Outcome& outcome = on ? t.connection->commit() : t.connection->begin();
   if (!outcome.ok()) rtdb_take_status(t.object.object, outcome);
@@ -300,7 +316,8 @@ void FN_TransactionFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field
 // object is disconnected. There is only kind 0.
 int32_t fnDBHandle(ObThis* s, uint32_t count) {
   bool null = false;
-  const int16_t kind = count ? ot_get_intarg(s, null) : 0;
+  int16_t kind = 0;
+  if (count) kind = ot_get_intarg(s, null);
   OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
   if (null || !object) {
     ot_set_null_return_val(s, type_long);
@@ -308,7 +325,8 @@ int32_t fnDBHandle(ObThis* s, uint32_t count) {
   }
   Transaction* t = rtdb_transaction_resolve(s, object);
   if (t && !t->handle) t->handle = handle_create(HandleKind::connection, t->connection->native_handle());
-  ot_set_return_val(s, node_long(t && kind == 0 ? int32_t(t->handle) : 0));
+  const bool has_handle = t && kind == 0;
+  ot_set_return_val(s, node_long(has_handle ? int32_t(t->handle) : 0));
   return 1;
 }
 

@@ -20,6 +20,7 @@ struct OpenStatement {
   std::vector<db::Type> types;
 };
 
+// A connected transaction object.
 struct Transaction {
   OBDATA object;  // only watched: when it ends, it disconnects
   db::Connection* connection = nullptr;
@@ -31,13 +32,14 @@ struct Transaction {
   std::vector<std::weak_ptr<ConnectionUser>> users;
 };
 
+// What a session keeps for embedded SQL.
 struct SqlState : FeatureState {
   void run_ends(ObThis* s) override { rtdb_disconnect_all(s); }
   std::list<Transaction> transactions;
   std::shared_ptr<db::Pool> pool;  // of a root session
-  bool failed = false;             // something has
+  bool failed = false;             // an operation has failed
   bool missed = false;             // a connection wasn't there, or couldn't be made
-  bool committed = false;          // something has been, since rtdb_begin_work()
+  bool committed = false;          // work was committed, since rtdb_begin_work()
 };
 
 void rtdb_set_status(OB_OBJECT_BASE* transaction, int32_t code, int32_t server_code, int64_t rows,

@@ -5,6 +5,7 @@
 
 namespace kx {
 
+// The arguments of a native, read one after the other, and its answer.
 class Arguments {
  public:
   explicit Arguments(ObThis* s, uint32_t count = 0) : s_(s), left_(count) {}
@@ -22,23 +23,24 @@ class Arguments {
   DateTime date() { return read(ot_get_datearg); }
   // The value itself, whatever its type; one passed by reference is looked up.
   OBDATA any() {
-    const OBDATA* n = ot_get_next_evaled_arg(s_);
-    if (n && n->is_reference()) n = ot_ref_place(s_, *n->ref);
-    left_ -= left_ != 0;
-    if (!n) {
+    const OBDATA* node = ot_get_next_evaled_arg(s_);
+    if (node && node->is_reference()) node = ot_ref_place(s_, *node->ref);
+    count_down();
+    if (!node) {
       null = true;
       return node_null(type_any);
     }
-    null |= n->is_null();
-    return node_borrowed(*n);
+    null |= node->is_null();
+    return node_borrowed(*node);
   }
   // The place behind an argument passed by reference.
   RefPackage* place() {
-    const OBDATA* n = ot_get_next_lvalue_arg(s_);
-    left_ -= left_ != 0;
-    return n && n->is_reference() ? n->ref : nullptr;
+    const OBDATA* node = ot_get_next_lvalue_arg(s_);
+    count_down();
+    if (!node || !node->is_reference()) return nullptr;
+    return node->ref;
   }
-  // The same for functions to which a variable that is null is a null argument.
+  // The place of a variable, for functions to which a variable that is null is a null argument.
   RefPackage* variable() {
     RefPackage* ref = place();
     const OBDATA* value = ref ? ot_ref_place(s_, *ref) : nullptr;
@@ -74,7 +76,7 @@ class Arguments {
   // 1 when the function has done what it is for, -1 when it couldn't.
   int32_t answer_done(bool done) { return answer(node_integer(done ? 1 : -1)); }
 
-  bool null = false;  // one of those read so far was
+  bool null = false;  // one of the arguments read so far was
 
  private:
   template <class T>
@@ -82,12 +84,15 @@ class Arguments {
     bool missing = false;
     const T value = get(s_, missing);
     null |= missing;
-    left_ -= left_ != 0;
+    count_down();
     return value;
+  }
+  void count_down() {
+    if (left_) --left_;
   }
 
   ObThis* const s_;
-  uint32_t left_;
+  uint32_t left_;  // arguments that weren't read yet; always 0 if the native hasn't said how many there are
 };
 
 // Gives a variable a list of texts.

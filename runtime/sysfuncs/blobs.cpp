@@ -30,6 +30,7 @@ int32_t answer_decoded(ObThis* s, Encoding encoding) {
 }
 
 template <class T>
+// The value as it lies in memory.
 std::string bytes_of_value(const T& value) {
   return std::string(reinterpret_cast<const char*>(&value), sizeof value);
 }
@@ -96,6 +97,7 @@ int32_t fnFromUTF8(ObThis* s, uint32_t) { return answer_decoded(s, Encoding::utf
 
 // ---- Parts of blobs, counted from 1
 
+// (blob, start [, length])
 int32_t fnBlobMid(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::span<const uint8_t> bytes = arguments.blob();
@@ -103,7 +105,8 @@ int32_t fnBlobMid(ObThis* s, uint32_t count) {
   const uint32_t length = arguments.more() ? uint32_t(arguments.longlong()) : UINT32_MAX;
   if (arguments.null) return arguments.answer_null(type_blob);
   const size_t at = std::min<size_t>(start ? start - 1 : 0, bytes.size());
-  return arguments.answer(node_blob(s, bytes.subspan(at, std::min<size_t>(length, bytes.size() - at))));
+  const size_t count_there = std::min<size_t>(length, bytes.size() - at);
+  return arguments.answer(node_blob(s, bytes.subspan(at, count_there)));
 }
 
 // Answers the position behind what it has written; null when it doesn't fit.

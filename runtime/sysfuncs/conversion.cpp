@@ -42,6 +42,7 @@ std::u16string text_at_address(ObThis* s, int64_t address) {
   return {};
 }
 
+// The value by a display format. `address` is none: then the number says where a text is.
 std::u16string text_by_format(ObThis* s, const OBDATA& value, std::u16string_view format) {
   if (is_numeric(value.type) && value.type != type_decimal && same_name(format, u"address"))
     return text_at_address(s, ot_get_longlong_value(value));
@@ -67,6 +68,7 @@ std::u16string text_by_format(ObThis* s, const OBDATA& value, std::u16string_vie
 
 }  // namespace
 
+// The text that a blob holds in this encoding.
 static void return_text_of_blob(ObThis* s, const OBDATA& blob, const OBDATA& encoding) {
   if (blob.is_null() || encoding.is_null()) return ot_set_null_return_val(s, type_string);
   if (encoding.type == type_string) return ot_set_return_string(s, {});  // a display format, which blobs don't have
@@ -84,7 +86,8 @@ int32_t fnString(ObThis* s, uint32_t count) {
     return 1;
   }
   bool null_format = false;
-  const std::u16string_view format = count > 1 ? ot_get_stringarg(s, null_format) : std::u16string_view();
+  std::u16string_view format;
+  if (count > 1) format = ot_get_stringarg(s, null_format);
   if (null_format || (value.is_null() && count < 2)) ot_set_null_return_val(s, type_string);
   else if (value.is_array()) ot_set_return_string(s, {});
   else if (value.is_object() && value.object && hooks.component_text)

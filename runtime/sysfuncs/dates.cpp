@@ -7,6 +7,7 @@
 namespace kx {
 namespace {
 
+// Answers what `part` takes out of the one argument.
 template <class Part>
 int32_t answer_part(ObThis* s, Part&& part) {
   Arguments arguments(s);
@@ -83,7 +84,7 @@ int32_t fnSecondsAfter(ObThis* s, uint32_t) {
   const DateTime to = arguments.date();
   return arguments.answer(node_long(time_diff_seconds(to, from)));
 }
-// Scripts give it an integer, formulas any number of days.
+// Scripts give an integer, formulas any number of days.
 int32_t fnRelativeDate(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const DateTime date = arguments.date();
@@ -108,8 +109,10 @@ int32_t fnNow(ObThis* s, uint32_t) {
 
 int32_t fnDate(ObThis* s, uint32_t count) {
   Arguments arguments(s);
-  if (count == 1)
-    return arguments.answer_date(date_part(to_date(arguments.any(), DateKind::date).value_or(first_day)), type_date);
+  if (count == 1) {
+    const DateTime date = to_date(arguments.any(), DateKind::date).value_or(first_day);
+    return arguments.answer_date(date_part(date), type_date);
+  }
   const int16_t year = arguments.integer();
   const bool null = arguments.null;
   const int16_t month = arguments.integer();
@@ -121,8 +124,10 @@ int32_t fnDate(ObThis* s, uint32_t count) {
 
 int32_t fnTime(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  if (count == 1)
-    return arguments.answer_date(time_part(to_date(arguments.any(), DateKind::time).value_or(DateTime())), type_time);
+  if (count == 1) {
+    const DateTime time = to_date(arguments.any(), DateKind::time).value_or(DateTime());
+    return arguments.answer_date(time_part(time), type_time);
+  }
   const uint8_t hour = uint8_t(arguments.integer());
   const bool null = arguments.null;
   const uint8_t minute = uint8_t(arguments.integer());

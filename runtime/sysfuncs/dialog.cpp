@@ -1,4 +1,4 @@
-// Built-in functions that talk to the person at the screen.
+// Built-in functions that ask the person at the screen: a message box, and the dialog for colours.
 #include <algorithm>
 
 #include "runtime/events/desktop_services.h"
@@ -12,6 +12,7 @@
 namespace kx {
 namespace {
 
+// By the values of the enumerations `icon` and `button`.
 constexpr uint32_t icons[] = {box_information, box_stop, box_exclamation, box_question, 0};
 constexpr uint32_t buttons[] = {box_ok,     box_ok_cancel,    box_retry_cancel, box_abort_retry_ignore,
                                 box_yes_no, box_yes_no_cancel};
@@ -35,7 +36,7 @@ uint32_t style_of(const uint32_t (&styles)[N], uint16_t choice) {
 
 // A thread shows one box at a time.
 thread_local bool box_open = false;
-// A request to quit that came before it would close it at once, and waits.
+// A request to quit that came before the box would close it at once, and waits.
 struct BoxGuard {
   BoxGuard() { box_open = true; }
   ~BoxGuard() {
@@ -53,9 +54,11 @@ int32_t fnMessageBox(ObThis* s, uint32_t count) {
   const std::u16string title(arguments.text());
   const OBDATA text = arguments.any();
   uint16_t choices[] = {0, 0, 1};  // icon, buttons, default button
-  for (uint16_t& choice : choices)
+  for (uint16_t& choice : choices) {
     if (arguments.more()) choice = arguments.choice();
+  }
   if (arguments.null || box_open) return arguments.answer_done(false);
+
   const uint32_t box = style_of(buttons, choices[1]);
   uint32_t style = box_task_modal | box | style_of(icons, choices[0]);
   if (choices[2] == 2) style |= box_second_default;
@@ -72,10 +75,13 @@ namespace {
 
 // The array behind an argument; null when there is none. Looked up anew whenever scripts may have run.
 ScriptArray* array_behind(ObThis* s, RefPackage* variable) {
-  const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
-  return place && place->is_array() ? place->array : nullptr;
+  if (!variable) return nullptr;
+  const OBDATA* const place = ot_ref_place(s, *variable);
+  if (!place || !place->is_array()) return nullptr;
+  return place->array;
 }
 
+// The colours that people mix for themselves come from an array of the script's, and go back there.
 void read_colors(ScriptArray* from, ColorChoice& choice) {
   choice.custom.fill(0xFFFFFF);
   if (!from) return;
@@ -87,8 +93,10 @@ void store_colors(ObThis* s, ScriptArray* to, const ColorChoice& choice) {
   if (!to) return;
   const size_t room = to->unbounded ? SIZE_MAX : to->count;
   const size_t count = std::min(room, choice.custom.size());
-  for (uint32_t i = 0; i < count; ++i)
-    if (OBDATA* item = ot_array_index(s, *to, i)) ot_set_lvalue(s, *item, node_long(choice.custom[i]));
+  for (uint32_t i = 0; i < count; ++i) {
+    OBDATA* const item = ot_array_index(s, *to, i);
+    if (item) ot_set_lvalue(s, *item, node_long(choice.custom[i]));
+  }
 }
 
 }  // namespace
@@ -101,7 +109,7 @@ int32_t fnChooseColor(ObThis* s, uint32_t count) {
   const OBDATA* const color = chosen ? ot_ref_place(s, *chosen) : nullptr;
   const bool own_is_gone = own && !ot_ref_place(s, *own);
   if (arguments.null || !color || own_is_gone || !main_window(s)) {
-    arguments.null = false;
+    arguments.null = false;  // it answers -1, not null
     return arguments.answer_done(false);
   }
   ColorChoice choice{.color = ot_get_long_value(*color)};

@@ -84,11 +84,13 @@ int32_t fnIsNull(ObThis* s, uint32_t) {
   ot_set_return_val(s, node_boolean(null));
   return 1;
 }
+// Kept for old sources.
 int32_t fnSizeOf(ObThis* s, uint32_t) {
   Arguments arguments(s);
   arguments.any();
   return arguments.answer(node_long(0));
 }
+// Whether the variable has an object that wasn't destroyed.
 int32_t fnIsValid(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const OBDATA value = arguments.any();
@@ -108,6 +110,7 @@ int32_t fnRgb(ObThis* s, uint32_t) {
 
 namespace {
 
+// (array [, dimension]); -1 for what has no such dimension.
 int32_t answer_bound(ObThis* s, uint32_t count, int32_t ArrayBound::*side) {
   Arguments arguments(s, count);
   const OBDATA array = arguments.any();
@@ -128,13 +131,15 @@ namespace {
 
 // The value of the enumerated type `object` that is named as a built-in class is.
 std::optional<uint16_t> FN_ObjectEnumFromClassId(ObThis* s, const OB_RUNTIME_CLASS& type) {
-  if (type.id == ids::type::resultset || type.id == ids::type::resultsets || type.id == ids::type::adoresultset)
-    return {};
-  const std::u16string_view name =
-      type.id == ids::type::function_object ? u"functionobject" : std::u16string_view(type.name);
+  const bool has_none =
+      type.id == ids::type::resultset || type.id == ids::type::resultsets || type.id == ids::type::adoresultset;
+  if (has_none) return {};
+  std::u16string_view name = type.name;
+  if (type.id == ids::type::function_object) name = u"functionobject";
   // Scripts ask this of every control in turn, and the built-in classes are the same in every session.
   struct Found {
-    uint16_t id, value;
+    uint16_t id;
+    uint16_t value;
   };
   thread_local Found found[128];
   Found& known = found[type.id % std::size(found)];
@@ -149,11 +154,13 @@ std::optional<uint16_t> FN_ObjectEnumFromClassId(ObThis* s, const OB_RUNTIME_CLA
 
 }  // namespace
 
+// The built-in class that the object descends from.
 int32_t fnTypeOf(ObThis* s, uint32_t) {
   const OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
   const OB_RUNTIME_CLASS* type = object ? object->getClassInfo() : nullptr;
   while (type && class_kind(type->id) != ClassKind::system) type = type->parent;
-  const std::optional<uint16_t> value = type ? FN_ObjectEnumFromClassId(s, *type) : std::nullopt;
+  std::optional<uint16_t> value;
+  if (type) value = FN_ObjectEnumFromClassId(s, *type);
   OBDATA result = node_enumerated(value.value_or(0), ids::type::object, no_group);
   if (!value) result.flags |= flag_null;
   ot_set_return_val(s, result);
@@ -162,6 +169,7 @@ int32_t fnTypeOf(ObThis* s, uint32_t) {
 
 // ---- Errors
 
+// Runs the event systemerror as for an error of the runtime's own.
 int32_t fnSignalError(ObThis* s, uint32_t) {
   const CallOptions event{.is_event = true};
   rt_call_error_handler(s, {.session = s}, false);

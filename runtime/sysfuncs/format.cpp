@@ -6,6 +6,7 @@
 namespace kx {
 namespace {
 
+// Every format is compiled first. A wrong one gives an empty text.
 template <class Format, class Apply>
 std::u16string formatted(std::optional<Format> format, Apply&& apply) {
   std::u16string text;
@@ -16,8 +17,11 @@ std::u16string formatted(std::optional<Format> format, Apply&& apply) {
 // Impossible parts read as the first day of 1900 and as midnight.
 DateTime possible(DateTime value) {
   if (!value.year && !value.month && !value.day) value.day = 1;
-  if (value.hour >= 24 || value.minute >= 60 || value.second >= 60 || value.microseconds > 999999) {
-    value.hour = value.minute = value.second = 0;
+  const bool is_time = value.hour < 24 && value.minute < 60 && value.second < 60 && value.microseconds <= 999999;
+  if (!is_time) {
+    value.hour = 0;
+    value.minute = 0;
+    value.second = 0;
     value.microseconds = 0;
   }
   return value;

@@ -16,7 +16,8 @@ int32_t answer_number(ObThis* s, Calculate&& calculate) {
   if (arguments.null) return arguments.answer_null(type_double);
   return arguments.answer(node_double(calculate(x)));
 }
-// The same for a function that isn't defined everywhere.
+// Answers what a function gives that isn't defined everywhere. Elsewhere there is an error, and the answer is the
+// argument itself if `keep`, else 0.
 template <class Defined, class Calculate>
 int32_t answer_where(ObThis* s, Defined&& defined, uint32_t error, Calculate&& calculate, bool keep) {
   return answer_number(s, [&](double x) {
@@ -40,6 +41,7 @@ int32_t answer_of_two(ObThis* s, Choose&& choose) {
   return arguments.answer(node_double(choose(x, y)));
 }
 
+// (decimal, places); null when the result doesn't fit.
 int32_t answer_decimal(ObThis* s, bool (*change)(Decimal&, const Decimal&, int)) {
   Arguments arguments(s);
   const Decimal value = arguments.decimal();
@@ -79,6 +81,7 @@ int32_t fnTan(ObThis* s, uint32_t) {
 int32_t fnArcTan(ObThis* s, uint32_t) {
   return answer_number(s, [](double x) { return std::atan(x); });
 }
+// That many times pi.
 int32_t fnPi(ObThis* s, uint32_t) {
   return answer_number(s, [](double x) { return x * 3.141592653589793; });
 }
@@ -147,12 +150,14 @@ int32_t fnSign(ObThis* s, uint32_t) {
 int32_t fnRound(ObThis* s, uint32_t) { return answer_decimal(s, dec_round); }
 int32_t fnTruncate(ObThis* s, uint32_t) { return answer_decimal(s, dec_truncate); }
 
+// A random number from 1 to the argument.
 int32_t fnRand(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int32_t n = arguments.whole();
   if (arguments.null) return arguments.answer_null(type_long);
   return arguments.answer(node_long(ot_rand(s, n)));
 }
+// With 0 the numbers are others each time.
 int32_t fnRandomize(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int32_t seed = arguments.whole();

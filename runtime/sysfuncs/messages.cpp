@@ -27,12 +27,14 @@ Message read_message(Arguments& arguments) {
 
 }  // namespace
 
+// Leaves the message with the window's thread. Whether there is such a window.
 int32_t fnPost(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const Message message = read_message(arguments);
   return arguments.answer(node_boolean(!arguments.null && Endpoint::post(message)));
 }
 
+// Answers what the window makes of the message.
 int32_t fnSend(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const Message message = read_message(arguments);
@@ -44,12 +46,13 @@ int32_t fnSend(ObThis* s, uint32_t) {
 int32_t fnTimer(ObThis* s, uint32_t count) {
   constexpr uint32_t script_timer = 1;
   Arguments arguments(s, count);
-  const float time = float(arguments.number()) * 1000;
+  const float time = float(arguments.number()) * 1000;  // in milliseconds
   uint32_t window = s->app_info ? s->app_info->currentWindow : 0;
   if (arguments.more()) window = window_of(arguments.object());
   if (arguments.null || !Endpoint::is_own(window)) return arguments.answer_done(false);
   MessageQueue& queue = *MessageQueue::of_thread();
-  if (!(time >= 1)) return arguments.answer_done(queue.kill_timer(window, script_timer));
+  const bool starts = time >= 1;  // not so for what is no number
+  if (!starts) return arguments.answer_done(queue.kill_timer(window, script_timer));
   const uint32_t milliseconds = time >= 0x1p32f ? UINT32_MAX : uint32_t(time);
   queue.set_timer(window, script_timer, milliseconds, nullptr);
   return arguments.answer_done(true);

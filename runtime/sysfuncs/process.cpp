@@ -34,25 +34,27 @@ std::vector<std::string> words_of(std::u16string_view command) {
   std::vector<std::string> words;
   std::u16string word;
   bool quoted = false;
-  bool any = false;  // of the word, which may be empty in quotes
+  bool has_begun = false;  // a word may be empty in quotes
   const auto finish = [&] {
-    if (any) words.push_back(to_utf8(word));
+    if (has_begun) words.push_back(to_utf8(word));
     word.clear();
-    any = false;
+    has_begun = false;
   };
   for (size_t i = 0; i < command.size(); ++i) {
     const char16_t c = command[i];
-    if (c == u'\\' && i + 1 < command.size() && command[i + 1] == u'"') {
-      word += command[++i];
-      any = true;
+    const bool is_escaped_quote = c == u'\\' && i + 1 < command.size() && command[i + 1] == u'"';
+    if (is_escaped_quote) {
+      word += u'"';
+      ++i;
+      has_begun = true;
     } else if (c == u'"') {
       quoted = !quoted;
-      any = true;
+      has_begun = true;
     } else if (!quoted && (c == u' ' || c == u'\t')) {
       finish();
     } else {
       word += c;
-      any = true;
+      has_begun = true;
     }
   }
   finish();
@@ -65,10 +67,13 @@ bool start_program(std::vector<std::string> words) {
   std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
   arguments.push_back(nullptr);
+
+  // Servers block some signals and ignore others, which is no matter of the new program.
   posix_spawnattr_t attributes;
   if (::posix_spawnattr_init(&attributes) != 0) return false;
   ::posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-  sigset_t blocked, usual;  // servers block some signals and ignore others, which is no matter of the new program
+  sigset_t blocked;
+  sigset_t usual;
   ::sigemptyset(&blocked);
   ::sigemptyset(&usual);
   ::sigaddset(&usual, SIGPIPE);
@@ -77,6 +82,7 @@ bool start_program(std::vector<std::string> words) {
   posix_spawn_file_actions_t files;
   ::posix_spawn_file_actions_init(&files);
   ::posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);  // such as connections to databases
+
   pid_t child = 0;
   const int error = ::posix_spawnp(&child, arguments[0], &files, &attributes, arguments.data(), environ);
   ::posix_spawn_file_actions_destroy(&files);
@@ -98,7 +104,8 @@ bool start_program(std::vector<std::string> words) {
 }
 
 bool open_on_desktop(const std::string& target) {
-  return (std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY")) && start_program({"xdg-open", target});
+  const bool has_desktop = std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY");
+  return has_desktop && start_program({"xdg-open", target});
 }
 
 bool only_shows(std::u16string_view address) {
@@ -109,6 +116,7 @@ bool only_shows(std::u16string_view address) {
   return std::ranges::any_of(schemes, begins);
 }
 
+// (command [, how its window begins])
 int32_t fnRun(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string_view command = arguments.text();
@@ -135,7 +143,8 @@ namespace {
 // The desktop's viewers know no topic numbers and keywords, so they begin at the start. A file may be followed by a
 // page within it ("a.chm::/b.htm") and a window name ("a.chm>main").
 bool show_help(std::u16string_view file) {
-  const std::optional<std::string> path = find_file(file.substr(0, std::min(file.find(u'>'), file.find(u"::"))));
+  const size_t end = std::min(file.find(u'>'), file.find(u"::"));
+  const std::optional<std::string> path = find_file(file.substr(0, end));
   return path && open_on_desktop(*path);
 }
 
@@ -149,8 +158,9 @@ int32_t fnShowHelp(ObThis* s, uint32_t count) {
   const uint16_t command = arguments.choice();
   const bool has_subject = arguments.more();
   if (has_subject) arguments.any();
-  const bool fits = (command == topic || command == keyword) == has_subject;
-  return arguments.answer_done(!arguments.null && fits && show_help(file));
+  const bool needs_subject = command == topic || command == keyword;
+  if (arguments.null || needs_subject != has_subject) return arguments.answer_done(false);
+  return arguments.answer_done(show_help(file));
 }
 
 // (file or the text itself, control, topic)
@@ -161,7 +171,8 @@ int32_t fnShowPopupHelp(ObThis* s, uint32_t) {
   arguments.whole();
   if (arguments.null || text.empty() || !control || !main_window(s)) return arguments.answer_done(false);
   const std::u16string name = to_lower(text);
-  if (name.ends_with(u".hlp") || name.find(u"::/") != name.npos) return arguments.answer_done(show_help(text));
+  const bool is_file = name.ends_with(u".hlp") || name.find(u"::/") != name.npos;
+  if (is_file) return arguments.answer_done(show_help(text));
   if (DesktopServices* desktop = desktop_services(s)) desktop->show_popup_help(control, text);
   return arguments.answer_done(true);
 }
@@ -201,28 +212,35 @@ class OwnMessages {
 
 }  // namespace
 
+// Lets the session do what has come up meanwhile. Answers whether there was anything.
 int32_t fnYield(ObThis* s, uint32_t) {
   const OwnMessages messages(s);
-  bool any = false;
-  for (bool more = true; more;) {
+  bool has_worked = false;
+  bool more = true;
+  while (more) {
     more = false;
-    any |= ob_execute_single_message(s, false, true, more) != queue_idle;
+    if (ob_execute_single_message(s, false, true, more) != queue_idle) has_worked = true;
   }
-  // A host's own messages, which no loop of ours takes. Its request to quit must still reach it.
+
+  // A host's own messages, which no loop of ours takes. A request to quit must still reach the host.
   MessageQueue& queue = *MessageQueue::of_thread();
-  for (Message message; s->plugin && queue.peek(message, true); dispatch_message(message)) {
-    any = true;
-    if (message.message != WM_QUIT) continue;
-    rt_error(s, err_closed_in_yield);
-    queue.post_quit(0);
-    break;
+  Message message;
+  while (s->plugin && queue.peek(message, true)) {
+    has_worked = true;
+    if (message.message == WM_QUIT) {
+      rt_error(s, err_closed_in_yield);
+      queue.post_quit(0);
+      break;
+    }
+    dispatch_message(message);
   }
-  ot_set_return_val(s, node_boolean(any));
+  ot_set_return_val(s, node_boolean(has_worked));
   return 1;
 }
 
 namespace {
 
+// Looks once a second whether the application has been idle for long enough.
 void FN_EvtTimerWnd(uint32_t, uint32_t, uint32_t time) {
   ObThis* s = rt_get_current_this();
   AppInfo* app = s ? s->app_info.get() : nullptr;
@@ -255,6 +273,7 @@ int32_t fnIdle(ObThis* s, uint32_t) {
   return arguments.answer_done(true);
 }
 
+// Closes all windows. The application begins anew once it has ended.
 int32_t fnRestart(ObThis* s, uint32_t) {
   if (s->app_info) s->app_info->restart = true;
   FN_CloseAllWindows(s, true);
@@ -285,6 +304,7 @@ int32_t fnClipboardSys(ObThis* s, uint32_t count) {
   return arguments.answer_text(to_utf16(old));
 }
 
+// Answers the pointer that was set before.
 int32_t fnSetPointer(ObThis* s, uint32_t) {
   thread_local uint16_t last_pointer = 0;
   Arguments arguments(s);

@@ -21,7 +21,8 @@
 
 namespace kx {
 
-// Scripts can read and change the field in which an object keeps the number of its host's service.
+// What a host offers to a session. An object names its service by a number: scripts can read and change the field, and
+// would reach anything by an address.
 struct HostServices {
   std::shared_ptr<HostContext> context;
   std::map<uint32_t, std::shared_ptr<HostService>> by_number;
@@ -30,6 +31,7 @@ struct HostServices {
 
 namespace {
 
+// The services that every application can have.
 struct ServiceClass {
   std::u16string_view name;  // what the service's name begins with
   std::u16string_view type;  // built in, or along the library list
@@ -50,6 +52,7 @@ HostServices& host_services(ObThis* s) {
   return *s->host_context;
 }
 
+// The field with the number of the host's service; nothing for objects that have none.
 std::optional<uint32_t> host_field(const OB_OBJECT_BASE* object) {
   if (!object) return {};
   for (const OB_RUNTIME_CLASS* type = object->getClassInfo(); type; type = type->parent) {
@@ -60,7 +63,7 @@ std::optional<uint32_t> host_field(const OB_OBJECT_BASE* object) {
   return {};
 }
 
-// Of the object whose function runs. Without a host, one that knows nothing.
+// The host's service of the object whose function runs. Without a host, one that knows nothing.
 std::shared_ptr<HostService> host_service(ObThis* s) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const std::optional<uint32_t> field = host_field(object);
@@ -76,13 +79,14 @@ int32_t release_host_service(ObThis* s) {
   return 1;
 }
 
-// It says nothing else about itself.
+// A host that only tells what it is called.
 class HostInformation final : public HostService {
  public:
   explicit HostInformation(ComponentHost::Kind kind) : kind_(kind) {}
   int32_t getText(ObThis*, Text which, std::u16string& text) override {
     struct Names {
-      std::u16string_view full, brief;
+      std::u16string_view full;
+      std::u16string_view brief;
     };
     static constexpr Names names[] = {
         {u"Quarvelstone ActiveX Server", u"KXActXSvr"},   {u"Quarvelstone Tamrix Component", u"KXTamrix"},
@@ -143,8 +147,8 @@ int32_t ob_get_service(ObThis* s, uint32_t) {
   RefPackage* ref = arguments.place();
   if (arguments.null || !ref) return arguments.answer_null(type_integer);
   OB_OBJECT_BASE* service = nullptr;
-  if (const std::shared_ptr<HostContext> host = ob_get_session_icontext(s))
-    service = host->getService(s, name, ob_current_instance(s));
+  const std::shared_ptr<HostContext> host = ob_get_session_icontext(s);
+  if (host) service = host->getService(s, name, ob_current_instance(s));
   if (!service) service = ob_make_service(s, name, !(s->restrictions & no_internet));
   if (!service) return arguments.answer(node_integer(0));
   const int16_t error = ob_get_int_field(service, ids::service::errorcode);
@@ -169,6 +173,7 @@ int32_t answer_about(ObThis* s, int32_t status, OBDATA value) {
   return arguments.answer_done(false);
 }
 
+// `own` is the runtime's answer, for when the host has none.
 int32_t answer_text(ObThis* s, HostService::Text which, std::u16string_view own) {
   std::u16string text;
   const int32_t status = host_service(s)->getText(s, which, text);
@@ -195,8 +200,8 @@ int32_t ob_get_ci_fixver(ObThis* s, uint32_t) { return answer_version(s, HostSer
 int32_t ob_get_ci_host_object(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* object = nullptr;
   const int32_t status = host_service(s)->getHostObject(s, object);
-  return answer_about(s, status,
-                      node_object(status < 0 ? nullptr : object, ids::type::fluxobject, s->typedef_group_id));
+  if (status < 0) object = nullptr;
+  return answer_about(s, status, node_object(object, ids::type::fluxobject, s->typedef_group_id));
 }
 int32_t ob_destroy_ci(ObThis* s, uint32_t) { return release_host_service(s); }
 
@@ -233,6 +238,7 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   return HttpOutcome::failed;
 }
 
+// Fetches the answer and hands it to the result object. The codes of failures are known to scripts.
 int16_t fetch_for(ObThis* s, const HttpRequest& request, OB_OBJECT_BASE* result) {
   std::string response;
   switch (fetch(request, response)) {
@@ -241,11 +247,13 @@ int16_t fetch_for(ObThis* s, const HttpRequest& request, OB_OBJECT_BASE* result)
     case HttpOutcome::wrong_scheme: return -5;
     default: return request.post ? -6 : -1;
   }
+  if (response.empty()) return -1;
   const std::span data(reinterpret_cast<const uint8_t*>(response.data()), response.size());
-  return !data.empty() && ob_inet_deliver(s, result, data) ? 1 : -1;
+  return ob_inet_deliver(s, result, data) ? 1 : -1;
 }
 
-// The host's answer, if it has one. Without it, plug-ins get none.
+// Answers what the host has said. Without a host the runtime does the work itself, but not for plug-ins that may not
+// reach the internet.
 template <class Own>
 int32_t answer_fetched(ObThis* s, Arguments& arguments, int32_t status, const Own& own) {
   if (status == service_absent && !(s->restrictions & no_internet)) return arguments.answer(node_integer(own()));
@@ -258,7 +266,8 @@ OB_OBJECT_BASE* result_object(Arguments& arguments) {
   const OBDATA result = arguments.any();
   if (!result.is_object()) return nullptr;
   arguments.null = null_before;
-  return null_before ? nullptr : result.object;
+  if (null_before) return nullptr;
+  return result.object;
 }
 
 }  // namespace
@@ -295,8 +304,11 @@ int32_t ob_hlink_to_url(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view url = arguments.text();
   if (arguments.null) return arguments.answer_done(false);
-  return answer_fetched(s, arguments, host_service(s)->hyperlinkToUrl(s, url),
-                        [url]() -> int16_t { return only_shows(url) && open_on_desktop(to_utf8(url)) ? 1 : -1; });
+  const auto show = [url]() -> int16_t {
+    if (!only_shows(url)) return -1;
+    return open_on_desktop(to_utf8(url)) ? 1 : -1;
+  };
+  return answer_fetched(s, arguments, host_service(s)->hyperlinkToUrl(s, url), show);
 }
 int32_t ob_destroy_inet(ObThis* s, uint32_t) { return release_host_service(s); }
 

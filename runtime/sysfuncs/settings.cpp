@@ -25,7 +25,8 @@ std::optional<std::string> find_profile(std::u16string_view name, bool write = f
   const std::optional<std::string> path = find_file(name);
   if (!path) return {};
   const bool is_free = despite_shortage([&] { return bool(open_shared(*path, {.write = write})); });
-  return is_free ? path : std::nullopt;
+  if (!is_free) return {};
+  return path;
 }
 
 }  // namespace
@@ -73,22 +74,24 @@ std::vector<std::u16string> split_texts(std::string_view bytes) {
   std::u16string all(bytes.size() / 2, u'\0');
   std::memcpy(all.data(), bytes.data(), all.size() * 2);
   std::vector<std::u16string> texts;
-  for (std::u16string_view rest = all; !rest.empty() && rest[0];) {
+  std::u16string_view rest = all;
+  while (!rest.empty() && rest[0]) {
     texts.emplace_back(rest.substr(0, rest.find(u'\0')));
     rest.remove_prefix(std::min(rest.size(), texts.back().size() + 1));
   }
   return texts;
 }
 
-// False when the variable is of another type.
+// Gives a value of the registry to a variable. False when that is of another type.
 bool store_value(ObThis* s, RefPackage* ref, const RegistryValue& value) {
   const OBDATA* place = ot_ref_place(s, *ref);
   uint16_t type = type_string;
   if (is_number(value.type)) type = type_ulong;
   if (value.type == RegistryType::binary) type = type_blob;
-  if (!place || place->type != type || place->is_array() != (value.type == RegistryType::multi_string)) return false;
+  const bool is_list = value.type == RegistryType::multi_string;
+  if (!place || place->type != type || place->is_array() != is_list) return false;
   if (is_text(value.type)) return ot_assign_ref_string(s, ref, registry_text(value));
-  if (value.type == RegistryType::multi_string) return assign_texts(s, ref, split_texts(value.bytes));
+  if (is_list) return assign_texts(s, ref, split_texts(value.bytes));
   if (!is_number(value.type))
     return ot_assign_ref_blob(s, ref, {reinterpret_cast<const uint8_t*>(value.bytes.data()), value.bytes.size()});
   uint32_t number = 0;
@@ -114,6 +117,7 @@ std::optional<std::string> registry_bytes(const OBDATA& value, RegistryType type
   return std::string(reinterpret_cast<const char*>(&number), sizeof number);
 }
 
+// (key, ref names)
 int32_t answer_names(ObThis* s, std::optional<std::vector<std::u16string>> (Registry::*list)(std::u16string_view)) {
   Arguments arguments(s);
   const std::u16string_view key = arguments.text();
@@ -136,6 +140,7 @@ int32_t fnRegistryGet(ObThis* s, uint32_t) {
   const bool text = value->type == RegistryType::string || value->type == RegistryType::expand_string;
   return arguments.answer_done(text && ot_assign_ref_string(s, ref, registry_text(*value)));
 }
+// (key, name, type, ref value). The shorter form above takes texts alone.
 int32_t fnRegistryGet2(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view key = arguments.text();
@@ -168,6 +173,7 @@ int32_t fnRegistrySet2(ObThis* s, uint32_t) {
   return arguments.answer_done(bytes && registry().set(key, name, {type, *bytes}));
 }
 
+// Without a name, the key goes with all that is in it.
 int32_t fnRegistryDelete(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view key = arguments.text();

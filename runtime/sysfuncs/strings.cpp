@@ -10,6 +10,7 @@ namespace {
 
 // ---- Answers
 
+// Answers a text of this length that repeats the pattern.
 int32_t answer_filled(ObThis* s, Arguments& arguments, std::u16string_view pattern, int32_t count) {
   if (arguments.null) return arguments.answer_null(type_string);
   return arguments.answer(filled_text(s, pattern, count));
@@ -24,6 +25,7 @@ int32_t answer_bytes(Arguments& arguments, std::u16string_view text, Work&& work
   return arguments.answer_text(from_ansi(work(std::string_view(*bytes))));
 }
 
+// Answers a copy of the text, changed character by character.
 int32_t answer_changed(ObThis* s, void (*change)(std::span<char16_t>)) {
   Arguments arguments(s);
   const std::u16string_view text = arguments.text();
@@ -103,6 +105,7 @@ int32_t fnReplaceA(ObThis* s, uint32_t) {
 
 // ---- Searching
 
+// (text, sought [, start]): 0 if it isn't there.
 int32_t fnPos(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string_view text = arguments.text();
@@ -117,7 +120,7 @@ int32_t fnPosA(ObThis* s, uint32_t count) {
   if (!text || !sought) return arguments.answer(node_long(-1));
   return arguments.answer(node_long(position(std::string_view(*text), std::string_view(*sought), start)));
 }
-// The last one that lies wholly within the first `start` characters.
+// (text, sought [, start]): where the text is found last, lying wholly within the first `start` characters.
 int32_t fnLastPos(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string_view text = arguments.text();
@@ -126,12 +129,13 @@ int32_t fnLastPos(ObThis* s, uint32_t count) {
   if (part.empty() || sought.empty()) return arguments.answer(node_long(0));
   return arguments.answer(node_long(int32_t(part.rfind(sought) + 1)));  // npos + 1 is 0
 }
+// Whether the text, as a whole or in a part, looks like the pattern.
 int32_t fnMatch(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view text = arguments.text();
   const std::u16string_view pattern = arguments.text();
   if (arguments.null || text.empty() || pattern.empty()) return arguments.answer(node_boolean(false));
-  thread_local std::u16string last;  // loops ask for the same one again and again
+  thread_local std::u16string last;  // loops ask for the same pattern again and again
   thread_local std::optional<TextPattern> compiled;
   if (last != pattern) {
     compiled = TextPattern::compile(pattern);
@@ -214,6 +218,7 @@ int32_t fnAscA(ObThis* s, uint32_t) {
 
 namespace {
 
+// A blob's first two bytes as a character.
 char16_t first_unit(const OBDATA& value) {
   const std::span<const uint8_t> bytes = bytes_of(value);
   return bytes.size() < 2 ? 0 : char16_t(bytes[0] | bytes[1] << 8);

@@ -38,7 +38,10 @@ int32_t fnRuntimeErrorCreate(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* const error = ot_get_curr_obinst_expr(s);
   uint32_t depth = 0;
   std::optional<CodePlace> place = rt_code_place(s);
-  while (place && place->group == s->typedef_group) place = rt_code_place(s, ++depth);
+  while (place && place->group == s->typedef_group) {  // code of the built-in classes
+    ++depth;
+    place = rt_code_place(s, depth);
+  }
   const bool is_in_script = place && place->group && place->type;
   if (!error || !is_in_script) return 1;
   ob_set_string_field(error, ids::runtimeerror::objectname, place->group->group_name());

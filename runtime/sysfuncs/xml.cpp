@@ -28,16 +28,17 @@ std::optional<Choices> read_choices(ObThis* s, uint32_t count) {
   Choices result;
   bool* const switches[] = {&result.checks.namespaces, &result.checks.schema, &result.checks.full_schema};
   size_t booleans = 0;
-  while (--count) {
-    const OBDATA* n = ot_get_next_evaled_arg_no_convert(s);
-    if (!n) return {};
-    if (n->is_reference()) {
-      const OBDATA* variable = ot_ref_place(s, *n->ref);
-      if (variable && !variable->is_null()) result.errors = n->ref;
-    } else if (n->type == type_boolean && booleans < std::size(switches)) {
-      *switches[booleans++] = n->u != 0 && !n->is_null();
-    } else if (n->is_enumerated() && !n->is_null() && n->u <= XmlChecks::when_described) {
-      result.checks.validation = XmlChecks::Validation(n->u);
+  for (uint32_t i = 1; i < count; ++i) {  // the first argument is the document
+    const OBDATA* given = ot_get_next_evaled_arg_no_convert(s);
+    if (!given) return {};
+    if (given->is_reference()) {
+      const OBDATA* variable = ot_ref_place(s, *given->ref);
+      if (variable && !variable->is_null()) result.errors = given->ref;
+    } else if (given->type == type_boolean && booleans < std::size(switches)) {
+      *switches[booleans] = given->u != 0 && !given->is_null();
+      ++booleans;
+    } else if (given->is_enumerated() && !given->is_null() && given->u <= XmlChecks::when_described) {
+      result.checks.validation = XmlChecks::Validation(given->u);
     } else {
       return {};
     }
@@ -45,6 +46,7 @@ std::optional<Choices> read_choices(ObThis* s, uint32_t count) {
   return result;
 }
 
+// A message, and what the parser has found if it has found anything.
 std::u16string FN_XMLErrorText(int message, const XmlProblem* problem) {
   std::u16string text(message_text(message));
   text += u"\r\n";
@@ -57,6 +59,7 @@ std::u16string FN_XMLErrorText(int message, const XmlProblem* problem) {
   return text;
 }
 
+// Nothing for a file that can't be read.
 std::optional<std::string> contents(const std::string& path) {
   try {
     const FileDescriptor file = open_shared(path, {});
@@ -69,6 +72,8 @@ std::optional<std::string> contents(const std::string& path) {
   }
 }
 
+// (document [, switches] [, validation] [, ref errors]): 0, -1 for a document with mistakes, or -2. Without a variable
+// for the errors, the user sees them.
 int32_t FN_XMLParse(ObThis* s, uint32_t count, bool is_file) {
   Arguments arguments(s);
   const std::u16string source(arguments.text());
@@ -86,6 +91,7 @@ int32_t FN_XMLParse(ObThis* s, uint32_t count, bool is_file) {
   } else {
     document = to_utf8(source);
   }
+
   const auto check = reinterpret_cast<CheckXml>(lasting_function(u"kxxml.dll", "kx_check_xml"));
   if (!check) errors = FN_XMLErrorText(no_parser, nullptr);
   else if (!document) errors = FN_XMLErrorText(not_parsed, nullptr) + u"This file can't be read: " + source;

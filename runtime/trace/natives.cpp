@@ -11,7 +11,7 @@ namespace {
 constexpr uint16_t actprofile = 200;
 constexpr uint16_t acttrace = 201;
 
-// These two values stand for several kinds each.
+// Turns a kind of activity on or off. actprofile and acttrace stand for several kinds each.
 TraceResult change_activity(ObThis* s, uint16_t activity, TraceResult (*change)(ObThis*, uint32_t)) {
   using enum Activity;
   if (activity != actprofile && activity != acttrace) return change(s, activity);
@@ -60,14 +60,12 @@ int32_t FN_CloseTrace(ObThis* s, uint32_t count) {
 int32_t FN_BeginTrace(ObThis* s, uint32_t count) {
   if (count != 1) return answer_result(s, TraceResult::general_error);
   const TraceResult result = ob_begin_trace(s, Arguments(s).text());
-  if (result == TraceResult::success && is_traced(s, Activity::routine)) {
-    const OB_CLASS_HNDL functions = class_handle(s->typedef_group_id, ids::type::systemfunctions);
-    if (is_traced(s, Activity::line))
-      s->trace->calls.push_back({s->engine.frame, root_class, 0, 0, rt_get_current_line(s)});
-    ob_trace_event(s, Activity::routine, TraceCategory::entry, {root_class, root_routine, 0});
-    ob_trace_event(s, Activity::routine, TraceCategory::exit,
-                   {functions, ids::systemfunctions::function::tracebegin, 0});
-  }
+  if (result != TraceResult::success || !is_traced(s, Activity::routine)) return answer_result(s, result);
+  if (is_traced(s, Activity::line))
+    s->trace->calls.push_back({s->engine.frame, root_class, 0, 0, rt_get_current_line(s)});
+  const OB_CLASS_HNDL functions = class_handle(s->typedef_group_id, ids::type::systemfunctions);
+  ob_trace_event(s, Activity::routine, TraceCategory::entry, {root_class, root_routine, 0});
+  ob_trace_event(s, Activity::routine, TraceCategory::exit, {functions, ids::systemfunctions::function::tracebegin, 0});
   return answer_result(s, result);
 }
 

@@ -18,16 +18,22 @@ namespace kx {
 // ---- The file
 
 void TraceOutput::write_at(uint64_t offset, const void* bytes, size_t size) {
-  for (size_t done = 0; done < size && !failed_;) {
+  size_t done = 0;
+  while (done < size && !failed_) {
     const ssize_t count = pwrite(file_, static_cast<const char*>(bytes) + done, size - done, off_t(offset + done));
-    if (count > 0) done += size_t(count);
-    else failed_ = count == 0 || errno != EINTR;
+    if (count > 0) {
+      done += size_t(count);
+      continue;
+    }
+    const bool is_interrupted = count < 0 && errno == EINTR;
+    failed_ = !is_interrupted;
   }
 }
 
 void TraceOutput::flush() {
   write_at(written_, buffer_, used_);
-  written_ += std::exchange(used_, 0);
+  written_ += used_;
+  used_ = 0;
 }
 
 void TraceOutput::put(const void* bytes, size_t size) {
@@ -55,24 +61,33 @@ void TraceOutput::put_header(const TraceHeader& header) {
 bool TraceOutput::close() {
   if (file_ < 0) return !failed_;
   flush();
-  failed_ |= ::close(std::exchange(file_, -1)) != 0;
+  const bool is_closed = ::close(file_) == 0;
+  file_ = -1;
+  failed_ |= !is_closed;
   return !failed_;
 }
 
 namespace {
 
+// Ticks per second: of the clock, and of the time that a process or thread has used.
 constexpr uint64_t clock_ticks = 1'000'000'000;
 constexpr uint64_t processor_ticks = 10'000'000;
 
+clockid_t clock_of(uint32_t timer) {
+  switch (timer) {
+    case OB_TIMER_CLOCK: return CLOCK_MONOTONIC;
+    case OB_TIMER_PROCESS: return CLOCK_PROCESS_CPUTIME_ID;
+    default: return CLOCK_THREAD_CPUTIME_ID;
+  }
+}
+
+// In ticks, without the time that tracing itself has taken.
 int64_t ob_trace_read_timer(const TraceHeader& header) {
-  const bool clock = header.timer == OB_TIMER_CLOCK;
   if (!header.ticks_per_second) return 0;
-  clockid_t source = header.timer == OB_TIMER_PROCESS ? CLOCK_PROCESS_CPUTIME_ID : CLOCK_THREAD_CPUTIME_ID;
-  if (clock) source = CLOCK_MONOTONIC;
   timespec now;
-  clock_gettime(source, &now);
-  const int64_t nanoseconds = now.tv_sec * int64_t(clock_ticks) + now.tv_nsec;
-  const int64_t ticks = clock ? nanoseconds : nanoseconds / int64_t(clock_ticks / processor_ticks);
+  clock_gettime(clock_of(header.timer), &now);
+  int64_t ticks = now.tv_sec * int64_t(clock_ticks) + now.tv_nsec;
+  if (header.timer != OB_TIMER_CLOCK) ticks /= int64_t(clock_ticks / processor_ticks);
   return ticks - header.skew;
 }
 
@@ -85,6 +100,7 @@ void ob_trace_init_header(ObThis* s, TraceHeader& header, uint32_t timer) {
   if (timer == OB_TIMER_PROCESS || timer == OB_TIMER_THREAD) header.ticks_per_second = processor_ticks;
 }
 
+// Kind and category, the time if there is a timer, the words, and a text where the kind has one.
 void ob_trace_write_record(TraceState& trace, Activity kind, TraceCategory category,
                            std::initializer_list<uint32_t> words, std::u16string_view text) {
   TraceHeader& header = trace.header;
@@ -101,8 +117,9 @@ void ob_trace_write_record(TraceState& trace, Activity kind, TraceCategory categ
     size += sizeof word;
   }
   trace.output.put(record, size);
-  const bool titled = kind == Activity::begin && category == TraceCategory::entry;
-  if (titled || kind == Activity::user || kind == Activity::error) trace.output.put_text(text);
+  const bool has_title = kind == Activity::begin && category == TraceCategory::entry;
+  const bool is_message = kind == Activity::user || kind == Activity::error;
+  if (has_title || is_message) trace.output.put_text(text);
   ++header.activities;
   header.skew += ob_trace_read_timer(header) - time;
 }
@@ -218,18 +235,21 @@ TraceResult ob_trace_event(ObThis* s, Activity kind, TraceCategory category, std
   if (!s->trace) return TraceResult::not_open;
   TraceState& trace = *s->trace;
   const bool has_room = trace.output.position() + text.size() * sizeof(char16_t) < trace.largest;
-  if (has_room) ob_trace_write_record(trace, kind, category, words, text);
-  if (has_room && !trace.output.failed()) return TraceResult::success;
+  if (has_room) {
+    ob_trace_write_record(trace, kind, category, words, text);
+    if (!trace.output.failed()) return TraceResult::success;
+  }
   ob_close_trace(s);
   return TraceResult::write_error;
 }
 
+// For the debug trace, which names the objects that come and go.
 void TraceSpan::name_object(Activity kind, const OB_OBJECT_BASE& object) {
   DebugTrace& trace = object.session->debug_trace;
   const bool begins = kind == Activity::create;
+  const bool is_local = dynamic_cast<const OB_OBJECT_LOCAL*>(&object) != nullptr;
   trace.write(debug_objects, u"%s %s of class %s: %08X", begins ? u"Creating" : u"Destroying",
-              dynamic_cast<const OB_OBJECT_LOCAL*>(&object) ? u"instance" : u"proxy", object.getClassName(),
-              trace_identity(&object));
+              is_local ? u"instance" : u"proxy", object.getClassName(), trace_identity(&object));
   if (!trace.on(debug_object_lists)) return;
   const uint16_t group = object.getClassInfo()->group->id;
   trace.write(debug_object_lists, u"%s object to group %d '%s' instlist: %08X", begins ? u"Adding" : u"Removing",
@@ -250,12 +270,15 @@ void TraceSpan::leave() {
   if (is_traced(session_, kind_) && session_->trace->stretch == stretch_) write(TraceCategory::exit);
 }
 
+// Each kind has as many words as the constructor's comment names.
 void TraceSpan::write(TraceCategory category) {
   const auto [a, b, c] = words_;
-  if (kind_ == Activity::routine) ob_trace_event(session_, kind_, category, {a, b, c});
-  else if (kind_ == Activity::esql) ob_trace_event(session_, kind_, category, {a});
-  else if (kind_ == Activity::collect) ob_trace_event(session_, kind_, category);
-  else ob_trace_event(session_, kind_, category, {a, b});
+  switch (kind_) {
+    case Activity::collect: ob_trace_event(session_, kind_, category); break;
+    case Activity::esql: ob_trace_event(session_, kind_, category, {a}); break;
+    case Activity::routine: ob_trace_event(session_, kind_, category, {a, b, c}); break;
+    default: ob_trace_event(session_, kind_, category, {a, b}); break;
+  }
 }
 
 void trace_script_begins(ObThis* s, const CallTarget& target, const OB_OBJECT_BASE* object) {

@@ -42,6 +42,7 @@ class TraceOutput {
   char buffer_[1 << 16];
 };
 
+// A session's trace from its opening to its closing.
 struct TraceState {
   explicit TraceState(int file) : output(file) {}
 
@@ -128,7 +129,7 @@ class TraceSpan {
   uint32_t words_[3];
 };
 
-// Of the script in the session's innermost frame, while attention_routines is set.
+// The interpreter tells of the script in the session's innermost frame, while attention_routines is set.
 void trace_script_begins(ObThis*, const CallTarget&, const OB_OBJECT_BASE*);
 void trace_script_ends(ObThis*);
 void trace_script_line(ObThis*, uint16_t line);

@@ -32,8 +32,11 @@ Slot* take_slots(EngineState& e, size_t count) {
   return first;
 }
 
+// Frees what the value owns. Borrowed values, and objects, which somebody else holds, are left alone.
 void discard(ObThis* s, OBDATA& value) {
-  if (!value.is_object() && !value.is_reference() && !(value.flags & mode_mask)) ot_free_out_node(s, value);
+  const bool is_borrowed = value.flags & mode_mask;
+  if (value.is_object() || value.is_reference() || is_borrowed) return;
+  ot_free_out_node(s, value);
 }
 
 }  // namespace
@@ -56,9 +59,11 @@ RoutineFrame::RoutineFrame(ObThis* s, const GroupIndex& index, std::initializer_
     : GroupScope(s, index), arguments_(s->call.arguments), slots_(take_slots(s->engine, first_local + locals.size())),
       slot_count_(uint32_t(first_local + locals.size())), outer_(std::exchange(s->native_error_ctx, this)),
       caller_(s->engine.frame), class_id_(no_class), prototype_(0xFFFF) {
-  if (MachineCodeState* state = s->machine_code.get(); state && handle_group(state->called_class) == group()) {
-    class_id_ = handle_class(std::exchange(state->called_class, class_handle(no_group, no_class)));
+  MachineCodeState* const state = s->machine_code.get();
+  if (state && handle_group(state->called_class) == group()) {
+    class_id_ = handle_class(state->called_class);
     prototype_ = state->called_prototype;
+    state->called_class = class_handle(no_group, no_class);
   }
   slots_[own_object].node = node_object(s->call.curr_rtinst, ids::type::fluxobject, no_group);
   for (size_t i = 0; i < locals.size(); ++i) slots_[first_local + i].node = locals.begin()[i];
@@ -85,7 +90,8 @@ int32_t RoutineFrame::finish() {
 int32_t RoutineFrame::finish(const OBDATA& value) {
   ot_set_return_val(session_, value);
   if (value.is_object() && value.object) value.object->stacked = true;
-  return check() ? 1 : error_tail();
+  if (!check()) return error_tail();
+  return 1;
 }
 
 int32_t RoutineFrame::error_tail() {
@@ -166,26 +172,35 @@ bool RoutineFrame::create(uint16_t class_id) {
 
 // ---- Where a run stands
 
+// Scripts and routines in machine code have frames of their own. Here both are counted together, from the innermost one
+// outwards: a routine's caller_ tells which scripts run within it.
 struct FrameChain {
   static std::optional<CodePlace> place(ObThis* s, uint32_t& depth) {
     const Frame* script = s->engine.frame;
-    uint32_t passed = 0;
     uint32_t scripts = 0;
-    for (const RoutineFrame* f = s->native_error_ctx; f; f = f->outer_) {
-      for (; script > f->caller_; --script) scripts += script->routine != nullptr;
-      if (scripts + passed > depth) break;
-      if (!f->group_) continue;
-      if (scripts + passed < depth) {
-        ++passed;
-        continue;
-      }
-      OB_GROUP_DATA* group = f->group_;
-      OB_CLASS_ENTRY* const type = f->class_id_ == no_class ? nullptr : ob_get_class_entry(s, group, f->class_id_);
-      return CodePlace{
-          .group = f->group_, .type = type, .class_id = f->class_id_, .prototype = f->prototype_, .line = f->line};
+    uint32_t routines = 0;
+    for (const RoutineFrame* frame = s->native_error_ctx; frame; frame = frame->outer_) {
+      for (; script > frame->caller_; --script)
+        if (script->routine) ++scripts;
+      if (scripts + routines > depth) break;
+      if (!frame->group_) continue;
+      if (scripts + routines == depth) return place_in(s, *frame);
+      ++routines;
     }
-    depth -= passed;
+    depth -= routines;
     return {};
+  }
+
+ private:
+  static CodePlace place_in(ObThis* s, const RoutineFrame& frame) {
+    OB_GROUP_DATA* group = frame.group_;
+    OB_CLASS_ENTRY* type = nullptr;
+    if (frame.class_id_ != no_class) type = ob_get_class_entry(s, group, frame.class_id_);
+    return {.group = frame.group_,
+            .type = type,
+            .class_id = frame.class_id_,
+            .prototype = frame.prototype_,
+            .line = frame.line};
   }
 };
 
@@ -195,35 +210,56 @@ std::optional<CodePlace> machine_code_place(ObThis* s, uint32_t& depth) { return
 
 namespace {
 
+// Answers 0 when there is no such place; the value is taken over all the same.
 int32_t store(ObThis* s, OBDATA* place, OBDATA value) {
   if (!place) {
     discard(s, value);
     return 0;
   }
-  if (!(place->flags & flag_any) && (place->type != type_any || place->is_array()))
-    return ot_set_lvalue(s, *place, value);
+  const bool takes_all_types = place->flags & flag_any || (place->type == type_any && !place->is_array());
+  if (!takes_all_types) return ot_set_lvalue(s, *place, value);
   ot_assign_lvalue_any(s, *place, value);
   return 1;
 }
 
+// Items count from 1.
 int32_t store_item(ObThis* s, const OBDATA* place, uint32_t item, OBDATA value) {
   if (!place || !place->is_array() || !place->array) return store(s, nullptr, value);
-  if (!item) rt_error(s, err_array_boundary);
-  return store(s, item ? ot_array_index(s, *place->array, item - 1) : nullptr, value);
+  if (item == 0) {
+    rt_error(s, err_array_boundary);
+    return store(s, nullptr, value);
+  }
+  return store(s, ot_array_index(s, *place->array, item - 1), value);
+}
+
+// A variable of the running routine as it is declared, which may be a reference; null when there is none.
+OBDATA* declared_variable(ObThis* s, uint32_t index) {
+  if (!s->native_error_ctx) return nullptr;
+  return s->native_error_ctx->variable(index);
+}
+
+// Two values that aren't null give null when they are too long together. That is an error, which may end the run.
+int32_t answer_joined(ObThis* s, const OBDATA& joined) {
+  ot_set_return_val(s, joined);
+  return !s->call.result.node.is_null() || !s->engine.halt_flag();
 }
 
 }  // namespace
 
 int32_t otcg_string_cat(ObThis* s, std::u16string_view a, bool a_null, std::u16string_view b, bool b_null) {
-  const bool null = a_null || b_null;
-  ot_set_return_val(s, null ? node_null(type_string) : ot_string_cat(s, node_string(s, a), node_string(s, b)));
-  return null || !s->call.result.node.is_null() || !s->engine.halt_flag();
+  if (a_null || b_null) {
+    ot_set_return_val(s, node_null(type_string));
+    return 1;
+  }
+  return answer_joined(s, ot_string_cat(s, node_string(s, a), node_string(s, b)));
 }
 
 int32_t otcg_binary_cat(ObThis* s, std::span<const uint8_t> a, bool a_null, std::span<const uint8_t> b, bool b_null) {
-  const bool null = a_null || b_null;
-  ot_set_return_val(s, null ? node_null(type_blob) : ot_binary_cat(s, node_blob(s, a), node_blob(s, b)));
-  return null || !s->call.result.node.is_null() || !s->engine.halt_flag();
+  if (a_null || b_null) {
+    ot_set_return_val(s, node_null(type_blob));
+    return 1;
+  }
+  return answer_joined(s, ot_binary_cat(s, node_blob(s, a), node_blob(s, b)));
 }
 
 void otcg_add_object_argument_reference(ObThis*, OBDATA& argument) {
@@ -235,7 +271,7 @@ uint16_t otcg_embedded_group(ObThis* s, uint16_t group, uint16_t class_id) {
 }
 
 OBDATA* ot_get_local_var(ObThis* s, uint32_t index) {
-  OBDATA* const variable = s->native_error_ctx ? s->native_error_ctx->variable(index) : nullptr;
+  OBDATA* const variable = declared_variable(s, index);
   if (variable && variable->is_reference()) return ot_ref_place(s, *variable->ref);
   return variable;
 }
@@ -243,11 +279,12 @@ OBDATA* ot_get_local_var(ObThis* s, uint32_t index) {
 OBDATA* ot_get_shared_var(ObThis* s, uint16_t group, uint32_t index) {
   if (!ob_group_data_srch(s, group)) return nullptr;
   std::vector<LookupEntry>& variables = s->group_table[group].shared;
-  return index < variables.size() ? &variables[index].node : nullptr;
+  if (index >= variables.size()) return nullptr;
+  return &variables[index].node;
 }
 
 int32_t ot_set_local_var(ObThis* s, uint32_t index, OBDATA value) {
-  OBDATA* const variable = s->native_error_ctx ? s->native_error_ctx->variable(index) : nullptr;
+  OBDATA* const variable = declared_variable(s, index);
   if (variable && variable->is_reference()) return ot_assign_ref_any(s, variable->ref, value);
   return store(s, variable, value);
 }

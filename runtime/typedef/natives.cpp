@@ -65,6 +65,7 @@ constexpr Native declared_by_scripts[] = {{"fnGetKXLBinaryType", fnGetKXLBinaryT
                                           {"ot_system_memory", ot_system_memory},
                                           {"rt_debug_export", rt_debug_export}};
 
+// A native of the built-in classes that a feature's library has.
 struct FeatureNative {
   const char* name;
   const char16_t* declared;  // the library that compiled groups name
@@ -86,6 +87,7 @@ constexpr FeatureNative elsewhere[] = {
 #undef ELSEWHERE
 };
 
+// Tables are sorted by name.
 template <class Row>
 const Row* find_row(std::span<const Row> rows, std::string_view name) {
   const auto found = std::ranges::lower_bound(rows, name, {}, [](const Row& r) { return std::string_view(r.name); });
@@ -93,15 +95,23 @@ const Row* find_row(std::span<const Row> rows, std::string_view name) {
   return &*found;
 }
 
-// An export of that name, or else a row of the library's table. The library stays once one is found.
+// Features export a table of their natives, which spares an export for each.
+NativeForms find_in_table(const Module& module, const std::string& name) {
+  void* const fill_table = module.find("kx_natives");
+  if (!fill_table) return {};
+  NativeTable table;
+  reinterpret_cast<void (*)(NativeTable&)>(fill_table)(table);
+  const Native* const row = find_row(table, name);
+  if (!row) return {};
+  return {row->function, row->quick};
+}
+
+// An export of that name, or else a row of the library's table. The library stays loaded once a function is found.
 NativeForms find_in_library(std::u16string_view library, const std::string& name) {
   const std::shared_ptr<Module> module = load_module(library);
   if (!module) return {};
   NativeForms native{reinterpret_cast<NativeFunction>(module->find(name))};
-  NativeTable table;
-  void* const fill_table = native.usual ? nullptr : module->find("kx_natives");
-  if (fill_table) reinterpret_cast<void (*)(NativeTable&)>(fill_table)(table);
-  if (const Native* row = find_row(table, name)) native = {row->function, row->quick};
+  if (!native.usual) native = find_in_table(*module, name);
   if (native.usual) keep_loaded(module);
   return native;
 }
@@ -123,8 +133,9 @@ std::atomic<NativeFunction> behind_gate[std::size(elsewhere)];
     rt_error(s, err_external_call, to_utf16(wanted.name));
     return 0;
   }
-  const bool is_declared_one = library + u".dll" == wanted.declared;
-  rt_error(s, err_external_library, missing_library(is_declared_one ? wanted.declared : u"lib" + library + u".so"));
+  std::u16string missing = wanted.declared;
+  if (missing != library + u".dll") missing = u"lib" + library + u".so";
+  rt_error(s, err_external_library, missing_library(missing));
   return 0;
 }
 
@@ -165,8 +176,10 @@ NativeForms load_native(std::u16string_view library, std::u16string_view alias) 
     const NativeForms found = find_in_library(there->library, name);
     if (found.usual) return found;
   }
-  const Native* const here = same_name(library, builtin_library) ? find_row<Native>(own, name) : nullptr;
-  if (here) return NativeForms{here->function, here->quick};
+  if (same_name(library, builtin_library)) {
+    const Native* const here = find_row<Native>(own, name);
+    if (here) return NativeForms{here->function, here->quick};
+  }
   return NativeForms{find_native(library, alias)};
 }
 

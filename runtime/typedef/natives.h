@@ -9,7 +9,7 @@ namespace kx {
 struct Native {
   const char* name;
   NativeFunction function;
-  QuickNative quick = nullptr;
+  QuickNative quick = nullptr;  // a form that spares most of the call, for some
 };
 
 // Sorted by name. A feature's library exports `void kx_natives(NativeTable&)`.

@@ -34,32 +34,33 @@ std::u16string_view name_of(Object object) {
 
 // ---- The default application
 
-OBDATA* global(ObThis* s, const RoutineFrame& f, std::u16string_view name) {
-  const OB_GROUP_DATA* group = ob_group_data_srch(s, f.group());
+// A global variable of the application; null when it has none of that name.
+OBDATA* global(ObThis* s, const RoutineFrame& frame, std::u16string_view name) {
+  const OB_GROUP_DATA* group = ob_group_data_srch(s, frame.group());
   if (!group) return nullptr;
-  return ot_get_shared_var(s, f.group(), ob_looksym_reference(group->shared, name));
+  return ot_get_shared_var(s, frame.group(), ob_looksym_reference(group->shared, name));
 }
 
 int32_t create_application(ObThis* s, uint32_t) {
-  RoutineFrame f(s, indexes[application]);
-  if (!f.self()) return f.error_tail();
-  ob_set_string_field(f.self(), ids::application::appname, name_of(application));
+  RoutineFrame frame(s, indexes[application]);
+  if (!frame.self()) return frame.error_tail();
+  ob_set_string_field(frame.self(), ids::application::appname, name_of(application));
   for (const std::u16string_view name : {u"message", u"sqlca", u"sqlda", u"sqlsa", u"error"}) {
-    OBDATA* const variable = global(s, f, name);
-    if (!f.check(variable) || !f.create(variable->type)) return f.error_tail();
-    ot_assign_lvalue_obinst(s, *variable, f.result().object);
+    OBDATA* const variable = global(s, frame, name);
+    if (!frame.check(variable) || !frame.create(variable->type)) return frame.error_tail();
+    ot_assign_lvalue_obinst(s, *variable, frame.result().object);
   }
-  return f.finish();
+  return frame.finish();
 }
 
 int32_t destroy_application(ObThis* s, uint32_t) {
-  RoutineFrame f(s, indexes[application]);
+  RoutineFrame frame(s, indexes[application]);
   for (const std::u16string_view name : globals_of_every_application) {
-    const OBDATA* variable = global(s, f, name);
+    const OBDATA* variable = global(s, frame, name);
     if (!variable || variable->is_null() || !variable->object) continue;
-    if (!f.check(variable->object->destroy(true) >= 0)) return f.error_tail();
+    if (!frame.check(variable->object->destroy(true) >= 0)) return frame.error_tail();
   }
-  return f.finish();
+  return frame.finish();
 }
 
 // ---- The program around
@@ -73,12 +74,12 @@ uint32_t place_of(const OB_OBJECT_BASE* object, ContextField field) {
 }
 
 int32_t answer_name(ObThis* s, Object object, std::u16string_view plain, std::u16string_view secure) {
-  RoutineFrame f(s, indexes[object]);
-  if (!f.self()) return f.error_tail();
-  const OBDATA mode = ob_get_field(f.self(), place_of(f.self(), issecuremode));
+  RoutineFrame frame(s, indexes[object]);
+  if (!frame.self()) return frame.error_tail();
+  const OBDATA mode = ob_get_field(frame.self(), place_of(frame.self(), issecuremode));
   const bool is_secure = !mode.is_null() && mode.u == 1;
   ot_set_local_var(s, 0, node_string(s, is_secure ? secure : plain));
-  return f.finish(node_integer(1));
+  return frame.finish(node_integer(1));
 }
 
 int32_t plug_in_name(ObThis* s, uint32_t) {
@@ -100,21 +101,24 @@ std::optional<OBDATA> item_of(OB_OBJECT_BASE* object, ContextField field, uint32
 // Keywords that the host has given come first, then those that the built-in ancestor knows.
 int32_t get_keywords(ObThis* s, uint32_t count) {
   enum Variable : uint32_t { name, values };
-  RoutineFrame f(s, indexes[keywords]);
-  if (!f.check(count == 2) || !f.self()) return f.error_tail();
-  const OBDATA& wanted = *f.variable(name);
+  RoutineFrame frame(s, indexes[keywords]);
+  if (!frame.check(count == 2) || !frame.self()) return frame.error_tail();
+  const OBDATA& wanted = *frame.variable(name);
   uint32_t hits = 0;
-  for (uint32_t i = 0; const std::optional<OBDATA> known = item_of(f.self(), snames, i); ++i) {
-    if (wanted.is_null() || known->is_null() || to_lower(text_of(*known)) != to_lower(text_of(wanted))) continue;
-    const OBDATA value = item_of(f.self(), svalues, i).value_or(node_null(type_string));
-    if (!f.check(ot_set_local_array_item(s, values, ++hits, value))) return f.error_tail();
+  for (uint32_t i = 0; const std::optional<OBDATA> known = item_of(frame.self(), snames, i); ++i) {
+    if (wanted.is_null() || known->is_null()) continue;
+    if (to_lower(text_of(*known)) != to_lower(text_of(wanted))) continue;
+    const OBDATA value = item_of(frame.self(), svalues, i).value_or(node_null(type_string));
+    ++hits;
+    if (!frame.check(ot_set_local_array_item(s, values, hits, value))) return frame.error_tail();
   }
-  if (hits) return f.finish(node_integer(1));
-  OBDATA arguments[] = {node_borrowed(wanted), node_borrowed(*f.variable(values))};
-  if (!f.invoke_as(ids::type::contextkeyword, f.self(), ids::contextkeyword::function::getcontextkeywords, arguments))
-    return f.error_tail();
-  const bool has_answer = !f.result().is_null() && ot_get_int_value(f.result()) != -1;
-  return f.finish(node_integer(has_answer ? 1 : -1));
+  if (hits) return frame.finish(node_integer(1));
+  OBDATA arguments[] = {node_borrowed(wanted), node_borrowed(*frame.variable(values))};
+  if (!frame.invoke_as(ids::type::contextkeyword, frame.self(), ids::contextkeyword::function::getcontextkeywords,
+                       arguments))
+    return frame.error_tail();
+  const bool has_answer = !frame.result().is_null() && ot_get_int_value(frame.result()) != -1;
+  return frame.finish(node_integer(has_answer ? 1 : -1));
 }
 
 // ---- Their tables. Each group has one class.
@@ -140,7 +144,8 @@ void getVtableInfo(ObThis* s, uint16_t group, const TypedefGroupDescriptor** ans
 
 OB_OBJECT_BASE* create_context(ObThis* s, Object object, bool secure) {
   const ClassPlace type = ob_find_class(s, name_of(object));
-  OB_OBJECT_BASE* const made = type.is_object() ? ob_create_object(s, type.handle()) : nullptr;
+  if (!type.is_object()) return nullptr;
+  OB_OBJECT_BASE* const made = ob_create_object(s, type.handle());
   if (made) ob_set_int_field(made, place_of(made, issecuremode), secure);
   return made;
 }
@@ -161,7 +166,8 @@ OB_OBJECT_BASE* ob_create_context_information(ObThis* s, HostKind host, bool sec
 
 OB_OBJECT_BASE* ob_create_context_keywords(ObThis* s, std::span<const ContextKeyword> given, bool secure) {
   OB_OBJECT_BASE* const made = create_context(s, keywords, secure);
-  for (uint32_t i = 0; made && i < given.size(); ++i) {
+  if (!made) return nullptr;
+  for (uint32_t i = 0; i < given.size(); ++i) {
     ot_set_obinst_array_item(s, made, place_of(made, snames), i + 1, node_string(s, given[i].name));
     ot_set_obinst_array_item(s, made, place_of(made, svalues), i + 1, node_string(s, given[i].value));
   }

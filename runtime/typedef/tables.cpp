@@ -41,9 +41,13 @@ class Statements : public RoutineFrame {
     return begin() && check(argument) && store(field, *argument);
   }
   bool disconnect() { return begin() && check(rtdb_stop(session_, self())); }
-  int32_t answer_field(uint32_t field) { return begin() ? finish(ob_get_field(self(), field)) : error_tail(); }
+  int32_t answer_field(uint32_t field) {
+    if (!begin()) return error_tail();
+    return finish(ob_get_field(self(), field));
+  }
 
  private:
+  // Each statement is a line of the script, and needs its object.
   bool begin() {
     ++line;
     return self();
@@ -57,6 +61,7 @@ class Statements : public RoutineFrame {
   }
 };
 
+// A function of another library by name.
 struct Export {
   uint32_t library;  // both are places in export_names
   uint32_t name;
@@ -79,6 +84,7 @@ int32_t typdef_method_body(ObThis*, uint32_t);
 
 std::atomic<NativeFunction> BoundFunctionCache[forwarder_count];
 
+// A halted run ends the calling routine, too, so it counts as a failure.
 [[gnu::noinline]] int32_t forward(ObThis* s, uint32_t count, size_t number) {
   const GroupScope scope(s, typedef_index);
   NativeFunction function = BoundFunctionCache[number];
@@ -101,6 +107,7 @@ int32_t typdef_fwd(ObThis* s, uint32_t count) {
 
 // ---- The tables
 
+// The arrays are filled by assignments: initialised ones would be copies of tables that have to be relocated.
 template <size_t... forwarders, size_t... scripts>
 std::vector<NativeMethodRecord> make_methods(std::index_sequence<forwarders...>, std::index_sequence<scripts...>) {
   std::array<NativeFunction, forwarder_count> forwarder;

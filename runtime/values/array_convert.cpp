@@ -15,6 +15,7 @@ DeclaredType type_of_value(const OBDATA& n) {
   return type;
 }
 
+// An error unless the value may be assigned to such an item.
 bool fits_item(ObThis* s, const OBDATA& target, const OBDATA& value) {
   if (!ot_check_types(s, DeclaredType(target), type_of_value(value))) return true;
   rt_error(s, err_any_mismatch, ot_get_class_name(s, target.type, target.group), ot_get_class_name(s, value));
@@ -27,6 +28,7 @@ bool is_of_class(ObThis* s, const OBDATA& place, const OBDATA& value) {
   return ot_check_obinst_assign(s, value.object, class_handle(place.group, place.type));
 }
 
+// Whether all items may go to an array of such items. Where their type tells it, they needn't be looked at.
 bool items_fit(ObThis* s, const OBDATA& target, const ScriptArray& source) {
   if (target.type == type_any) return true;
   const bool mixed = source.item_type() == type_any;
@@ -42,6 +44,7 @@ bool items_fit(ObThis* s, const OBDATA& target, const ScriptArray& source) {
 // An item of type any that was never given a value fits everywhere, and leaves the empty value there.
 bool is_unset(const OBDATA& n) { return n.type == type_any && !n.is_array() && !n.is_null(); }
 
+// Objects are held by the copy, too, and structures copied.
 void copy_item(ObThis* s, OBDATA& target, const OBDATA& value) {
   if (target.type == type_any) return ot_assign_lvalue_any(s, target, node_borrowed(value));
   if (is_unset(value)) return ot_init_var_node(s, target);
@@ -58,9 +61,8 @@ void copy_item(ObThis* s, OBDATA& target, const OBDATA& value) {
 bool fill_field(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, OBDATA value) {
   const OBDATA& declared = object->getClassInfo()->image()[field];
   if (is_unset(value)) return true;
-  const bool dates = (value.type == type_date && declared.type == type_datetime) ||
-                     (value.type == type_datetime && declared.type == type_date);
-  if (dates && !value.is_array()) value.type = declared.type;
+  const auto is_day = [](uint16_t type) { return type == type_date || type == type_datetime; };
+  if (is_day(value.type) && is_day(declared.type) && !value.is_array()) value.type = declared.type;
   if (ot_check_types(s, DeclaredType(declared), type_of_value(value))) return false;
   if (!is_of_class(s, declared, value)) return false;
   if (!declared.is_array() || value.is_null()) return object->setField(field, value_for_field(s, declared, value)) >= 0;
@@ -74,8 +76,9 @@ bool fill_structure(ObThis* s, OB_OBJECT_BASE* object, const ScriptArray& items)
   const KeptValue kept(s, object);
   const uint32_t first = object->getFirstUserField();
   bool done = object->getClassInfo() && object->getNumFields() >= first + items.count;
-  for (uint32_t i = 0; done && i < items.count; ++i)
+  for (uint32_t i = 0; done && i < items.count; ++i) {
     done = fill_field(s, object, first + i, node_borrowed(*items.at(i)));
+  }
   if (!done && !s->engine.pending_exception) rt_error(s, err_array_object_type);
   return done;
 }
@@ -89,7 +92,8 @@ bool fill_structures(ObThis* s, ScriptArray& target, const ScriptArray& source) 
       rt_error(s, err_array_object_type);
       return false;
     }
-    if (!target.at(i)->object || !fill_structure(s, target.at(i)->object, *item.array)) return false;
+    OB_OBJECT_BASE* const structure = target.at(i)->object;
+    if (!structure || !fill_structure(s, structure, *item.array)) return false;
   }
   return true;
 }

@@ -12,6 +12,7 @@ namespace {
 constexpr uint32_t smallest_chunk = 8;
 constexpr int most_chunks = std::bit_width(ScriptArray::max_items) - std::bit_width(smallest_chunk) + 1;
 
+// Whether the items may have anything that ends with them.
 bool can_own(const ScriptArray& array) { return ot_type_loc(array.empty) || array.empty.type == type_any; }
 
 // Items that begin with something of their own: objects of structures, blobs of declared length.
@@ -20,6 +21,7 @@ bool begins_with_value(const OBDATA& empty) {
   return empty.type == type_blob && empty.style() == style_long;
 }
 
+// An array whose items are still to be filled in. Those of a bounded one lie behind its head, in one block.
 ScriptArray* new_array(SubPool& pool, const OBDATA& empty, std::span<const ArrayBound> bounds, uint32_t count) {
   const size_t head = sizeof(ScriptArray) + bounds.size_bytes();
   auto* array = new (pool.alloc(head + count * sizeof(OBDATA))) ScriptArray;
@@ -29,7 +31,8 @@ ScriptArray* new_array(SubPool& pool, const OBDATA& empty, std::span<const Array
   std::copy(bounds.begin(), bounds.end(), array->bounds().begin());
   if (!bounds.empty()) {
     array->items = reinterpret_cast<OBDATA*>(reinterpret_cast<char*>(array) + head);
-    array->count = array->first_size = count;
+    array->count = count;
+    array->first_size = count;
   }
   return array;
 }
@@ -100,7 +103,7 @@ OBDATA empty_item(ObThis* s, OB_CLASS_HNDL item, uint16_t flags) {
 
 uint32_t count_items(std::span<const ArrayBound> bounds) {
   uint64_t count = 1;
-  for (const ArrayBound& b : bounds) count = std::min<uint64_t>(count * b.extent(), UINT32_MAX);
+  for (const ArrayBound& dimension : bounds) count = std::min<uint64_t>(count * dimension.extent(), UINT32_MAX);
   return uint32_t(count);
 }
 
@@ -152,6 +155,8 @@ bool ot_array_grow(ObThis* s, ScriptArray& array, uint64_t wanted) {
   for (uint32_t i = old; i < count; ++i) *array.at(i) = array.empty;
   array.count = count;
   if (!begins_with_value(array.empty)) return true;
+
+  // Constructors run, which may end the array.
   const WatchedPlace last(s, *array.at(count - 1));
   for (uint32_t i = old; i < count && last.exists(); ++i) ot_init_var_node(s, *array.at(i));
   if (last.exists()) return true;
@@ -171,6 +176,7 @@ OBDATA ob_init_array(ObThis* s, const ArrayBounds& declared, OB_CLASS_HNDL item)
   return array_node(ot_array_create_bounded(s, item, declared.item_flags, declared.bounds));
 }
 
+// Arrays within the array wait in a list until it has been freed.
 void ob_array_free(ObThis* s, ScriptArray* array) {
   if (array && array->further_owners) {
     --array->further_owners;
@@ -185,6 +191,7 @@ void ob_array_free(ObThis* s, ScriptArray* array) {
   }
 }
 
+// Each array is copied as it is, and then its items are made independent, one array after the other.
 ScriptArray* ot_copy_array(ObThis* s, const ScriptArray& source) {
   ScriptArray* result = shallow_copy(*s->lvalue_subpool, source);
   std::vector<ScriptArray*> inner{};
@@ -209,7 +216,8 @@ ScriptArray* ot_copy_array(ObThis* s, const ScriptArray& source) {
 ScriptArray* ot_lend_items(ObThis* s, ScriptArray& source) {
   ScriptArray* const view = new_array(*s->lvalue_subpool, source.empty, {}, 0);
   view->items = source.items;
-  view->count = view->first_size = source.count;
+  view->count = source.count;
+  view->first_size = source.count;
   view->owns_items = false;
   return view;
 }
@@ -243,13 +251,14 @@ std::vector<ArrayBound> ob_get_array_info(const ScriptArray& array) {
 std::u16string ob_format_array_bounds(const ArrayBounds& declared) {
   std::u16string text = u"[";
   if (!declared.unbounded) {
-    for (const ArrayBound& b : declared.bounds) {
+    for (const ArrayBound& dimension : declared.bounds) {
       if (text.size() > 1) text += u", ";
-      if (b.lower != 1) text += longlong_text(b.lower) + u" TO ";
-      text += longlong_text(b.upper);
+      if (dimension.lower != 1) text += longlong_text(dimension.lower) + u" TO ";
+      text += longlong_text(dimension.upper);
     }
   }
-  return text += u"]";
+  text += u"]";
+  return text;
 }
 
 // ---- Arrays of characters

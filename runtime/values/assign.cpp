@@ -10,6 +10,7 @@ namespace {
 
 constexpr uint16_t heap_style = style_heap << style_shift;
 
+// The target is null if the value is, and stored in that way. All else is as it was declared.
 void set_flags(OBDATA& target, const OBDATA& value, uint16_t style) {
   target.flags = uint16_t((target.flags & ~(flag_null | style_mask | mode_mask)) | style | (value.flags & flag_null));
 }
@@ -21,14 +22,16 @@ bool has_fixed_places(const OBDATA& n) { return n.type == type_decimal && n.plac
 bool vacate(ObThis* s, OBDATA& target) {
   const WatchedPlace place(s, target);
   if (target.is_object()) ob_clear_instance_ref(s, &target);
-  while (place.exists() && target.u && ot_type_loc(target) && !target.is_object()) ot_free_out_node(s, target);
+  const auto has_payload = [&] { return target.u && ot_type_loc(target) && !target.is_object(); };
+  while (place.exists() && has_payload()) ot_free_out_node(s, target);
   if (place.exists() && target.is_object()) ob_clear_instance_ref_no_del(s, &target);  // it might refill it in turn
   return place.exists();
 }
 
 // Decimals, and blobs of fixed length, keep their memory meanwhile.
 void set_null(ObThis* s, OBDATA& target) {
-  if (target.type == type_decimal || has_fixed_length(target) || vacate(s, target)) target.flags |= flag_null;
+  const bool keeps_memory = target.type == type_decimal || has_fixed_length(target);
+  if (keeps_memory || vacate(s, target)) target.flags |= flag_null;
 }
 
 // Vacates the place for a value that waits. Its object may be destroyed meanwhile; without a place it is released.
@@ -47,6 +50,7 @@ bool vacate_for(ObThis* s, OBDATA& target, OBDATA& value) {
   return false;
 }
 
+// While the old object ends, scripts may run. The new one is kept meanwhile.
 void store_object(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object, bool null) {
   OBDATA value = node_object(object, target.type, target.group);
   OB_OBJECT_BASE* const old = target.object;
@@ -134,6 +138,7 @@ void store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
   target.flags &= ~(flag_null | mode_mask);
 }
 
+// Into a place for objects or enumerated values.
 int32_t store_class_value(ObThis* s, OBDATA& target, const OBDATA& value, bool check_class) {
   if (target.flags & flag_enumerated) {
     if (!value.is_enumerated()) return mismatch(s, target, value);
@@ -191,6 +196,8 @@ void ot_assign_lvalue_blob(ObThis* s, OBDATA& target, OBDATA value) {
   if (!has_fixed_length(target) || value.is_null() || bytes_of(value).size() == length) {
     return take_payload(s, target, value);
   }
+
+  // Cut, or filled up with zeros.
   OwnedOperand source(s, value);
   const auto bytes = bytes_of(value).first(std::min(length, bytes_of(value).size()));
   OBDATA sized = node_blob(ob_alloc_blob(s, length));
@@ -265,6 +272,7 @@ void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value) {
   }
 }
 
+// The place of a native's argument gets the package itself.
 static void take_reference(ObThis* s, OBDATA& target, const OBDATA& value) {
   ot_free_out_node(s, target);
   target.ref = value.ref;
@@ -278,6 +286,7 @@ static void take_reference(ObThis* s, OBDATA& target, const OBDATA& value) {
   target.flags = uint16_t((target.flags & ~(taken | flag_null)) | (value.flags & taken));
 }
 
+// Sorts out arrays, nulls and anys; what is left is one value for a place of one type.
 int32_t ot_set_lvalue(ObThis* s, OBDATA& target, OBDATA value, bool check_class) {
   if (value.is_reference()) {
     take_reference(s, target, value);
@@ -294,8 +303,8 @@ int32_t ot_set_lvalue(ObThis* s, OBDATA& target, OBDATA value, bool check_class)
     }
     if (value.type == type_string && target.type == type_character) {
       OwnedOperand text(s, value);
-      const OBDATA characters =
-          value.is_null() ? node_array(nullptr, type_character) : ot_create_chararray_from_string(s, text_of(value));
+      OBDATA characters = node_array(nullptr, type_character);
+      if (!value.is_null()) characters = ot_create_chararray_from_string(s, text_of(value));
       ot_assign_lvalue_array(s, target, characters);
       return 1;
     }

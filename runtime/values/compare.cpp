@@ -6,7 +6,8 @@
 namespace kx {
 namespace {
 
-// Where a comparison stands in two arrays or two structures.
+// Where a comparison stands in two arrays or two structures. Values can nest as deep as a script likes, so a list of
+// these takes the place of functions that call themselves.
 struct Level {
   const ScriptArray* arrays[2] = {};
   OB_OBJECT_BASE* objects[2] = {};
@@ -48,12 +49,14 @@ Outcome compare(const OBDATA& a, const OBDATA& b, std::vector<Level>& levels) {
     if (is_structure(a) || is_structure(b)) return enter(a.object, b.object, levels);
     return outcome_of(a.object == b.object);
   }
-  if (a.is_class() && b.is_class() && a.is_enumerated() == b.is_enumerated()) return outcome_of(a.u == b.u);
+  const bool same_kind = a.is_class() && b.is_class() && a.is_enumerated() == b.is_enumerated();
+  if (same_kind) return outcome_of(a.u == b.u);
   if (a.type != b.type) return Outcome::different;
   if (a.type == type_string) return outcome_of(equal_text(text_of(a), text_of(b)));
   return outcome_of(ot_compare_values(a, b) == 0);
 }
 
+// Compares what the levels still hold, until something differs.
 bool finish(Outcome outcome, std::vector<Level>& levels, bool& null) {
   while (outcome == Outcome::equal && !levels.empty()) {
     Level& level = levels.back();
@@ -61,10 +64,11 @@ bool finish(Outcome outcome, std::vector<Level>& levels, bool& null) {
       levels.pop_back();
       continue;
     }
-    const uint32_t i = level.next++;
+    const uint32_t i = level.next;
+    ++level.next;
     outcome = compare(level.item(0, i), level.item(1, i), levels);
   }
-  null = null || outcome == Outcome::null;
+  if (outcome == Outcome::null) null = true;
   return outcome == Outcome::equal;
 }
 

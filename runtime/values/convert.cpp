@@ -17,6 +17,7 @@ int64_t whole_part(double value) {
   return INT64_MIN;
 }
 
+// Of the other types, the word of a null is read as it is.
 bool reads_as_zero(const OBDATA& n) {
   if (!n.is_null()) return false;
   return n.type == type_double || n.type == type_longlong || n.type == type_decimal;
@@ -77,10 +78,11 @@ char16_t ot_get_char_value(const OBDATA& n) {
 }
 
 std::u16string ot_get_string_value(const OBDATA& n) {
-  if (n.type == type_character && n.is_array()) return n.array ? ot_get_string_from_chararray(*n.array) : u"";
-  if (n.type == type_character) return std::u16string(n.u ? 1 : 0, char16_t(n.u));
-  if (n.type != type_string) return u"";
-  return std::u16string(text_of(n));
+  if (n.type == type_string) return std::u16string(text_of(n));
+  if (n.type != type_character) return u"";
+  if (!n.is_array()) return std::u16string(n.u ? 1 : 0, char16_t(n.u));
+  if (!n.array) return u"";
+  return ot_get_string_from_chararray(*n.array);
 }
 
 OBDATA convert_number(const OBDATA& n, uint16_t type, Decimal& room) {
@@ -138,6 +140,7 @@ bool ot_convert_value(ObThis* s, OT_EXPR_STACK_SLOT& slot, uint16_t type, bool a
   return true;
 }
 
+// The items become the fields of a new structure.
 static int32_t array_to_structure(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) {
   const OBDATA& value = slot.node;
   if (!value.array) return rt_error(s, err_null_array);
@@ -149,6 +152,7 @@ static int32_t array_to_structure(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_
   return 1;
 }
 
+// Arrays first, then objects, enumerated values, and at last the simple types.
 int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) {
   const OBDATA& value = slot.node;
   const uint16_t id = handle_class(type);
@@ -195,13 +199,16 @@ double number_or_zero(std::u16string_view text) {
       return double(negative ? -digits : digits);
     };
     if (const double whole = take_digits(); at == text.size()) return whole;
-    const size_t point = at++;
-    if (const double all = take_digits(); at == text.size() && text[point] == u'.') return all / powers[at - point - 1];
+    const size_t point = at;
+    ++at;
+    const double all = take_digits();
+    if (at == text.size() && text[point] == u'.') return all / powers[at - point - 1];
   }
   if (!is_number(text)) return 0;
   return parse_double(text);
 }
 
+// The number that the first bytes of a blob are.
 template <class T>
 T from_bytes(const OBDATA& blob) {
   T value{};
@@ -210,7 +217,7 @@ T from_bytes(const OBDATA& blob) {
   return value;
 }
 
-// `parse` reads a text, `get` a number.
+// Any single value as a number: `parse` reads a text, `get` another number.
 template <class T, class Get, class Parse>
 T to(const OBDATA& value, Get&& get, Parse&& parse) {
   const char16_t c = value.type == type_character ? char16_t(value.u) : u'\0';

@@ -6,6 +6,7 @@ namespace kx {
 
 inline constexpr DateTime first_day{.day = 1};  // what a date becomes that doesn't exist
 
+// -1 for a year that no script can write.
 inline int year_of(const DateTime& value) {
   const int year = value.year + 1900;
   if (year < 1000 || year > 9999) return -1;

@@ -23,6 +23,7 @@ namespace {
 constexpr int faults[] = {SIGSEGV, SIGBUS, SIGILL, SIGFPE};
 struct sigaction previous[NSIG];
 
+// Where a guarded call began, and where its thread goes on after a fault.
 struct Guard {
   sigjmp_buf back;
   const ObThis* caller;  // null: our own code follows a foreign address
@@ -43,8 +44,11 @@ bool in_own_code(const void* context) {
   return at >= uintptr_t(__ehdr_start) && at < uintptr_t(etext);
 }
 
-bool is_foreign(const Guard& g, const void* context) {
-  return !g.caller || (g.caller->engine.frame == g.frame && !in_own_code(context));
+// Whether the fault is the guarded code's own, and not one of this library or of a script that the code has called.
+bool is_foreign(const Guard& guard, const void* context) {
+  if (!guard.caller) return true;
+  const bool in_script = guard.caller->engine.frame != guard.frame;
+  return !in_script && !in_own_code(context);
 }
 
 uintptr_t stack_pointer(const void* context) {
@@ -63,17 +67,20 @@ GuardedEnd kind_of_fault(const Guard& g, const siginfo_t& info, const void* cont
   return on_stack ? GuardedEnd::stack_overflow : GuardedEnd::fault;
 }
 
+// Ends the guarded call, or leaves the signal to whoever handled it before.
 void on_fault(int signal, siginfo_t* info, void* context) {
   Guard* const active = guards.innermost;
-  if (active && info->si_code > 0 && is_foreign(*active, context))
+  const bool by_processor = info->si_code > 0;  // else another program has sent the signal
+  if (active && by_processor && is_foreign(*active, context))
     siglongjmp(active->back, int(kind_of_fault(*active, *info, context)));
   const struct sigaction& old = previous[signal];
   if (old.sa_flags & SA_SIGINFO) return old.sa_sigaction(signal, info, context);
   if (old.sa_handler != SIG_DFL && old.sa_handler != SIG_IGN) return old.sa_handler(signal);
   ::signal(signal, SIG_DFL);  // a fault happens again, and ends the program as ever
-  if (info->si_code <= 0) ::raise(signal);
+  if (!by_processor) ::raise(signal);
 }
 
+// For the whole process, which may have handlers of its own: those are called for all other faults.
 void install_handlers() {
   static std::once_flag once;
   std::call_once(once, [] {
@@ -141,6 +148,7 @@ template <class Run>
   return GuardedEnd::returned;
 }
 
+// The text from there up to its zero, if all of it can be read.
 template <class Char>
 std::optional<std::basic_string_view<Char>> text_at(const Char* text) {
   volatile size_t length = 0;

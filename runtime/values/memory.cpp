@@ -11,7 +11,7 @@ namespace {
 
 using Parts = std::map<std::u16string_view, PoolStats>;
 
-// How it was when each generation began.
+// What the session took when each generation began.
 struct Generations : FeatureState {
   std::vector<Parts> all;
 };
@@ -20,6 +20,7 @@ Parts parts_now(const ObThis* s) {
   return {{u"the session", s->pool->stats()}, {u"values", s->lvalue_subpool->stats()}};
 }
 
+// Writes the growth into the debug trace, whether that is on or not.
 int32_t write_growth(ObThis* s, Parts since, std::u16string_view format) {
   DebugTrace& trace = s->debug_trace;
   const bool was_on = trace.on(debug_faults);
@@ -44,7 +45,7 @@ int32_t ot_mem_dbg_nextGeneration(ObThis* s, uint32_t) {
   return 1;
 }
 
-// Since that generation began; one that there never was means the session's beginning.
+// What has been added since that generation began; one that there never was means the session's beginning.
 int32_t ot_mem_dbg_dumpLeaks(ObThis* s, uint32_t) {
   bool null;
   const auto number = size_t(ot_get_longarg(s, null));

@@ -8,10 +8,13 @@
 namespace kx {
 namespace {
 
+// The next argument as it was passed, or null.
 OBDATA* next_argument(ObThis* s) {
   ArgumentList& list = s->call.arguments;
   if (list.next >= list.count) return nullptr;
-  return reinterpret_cast<OBDATA*>(reinterpret_cast<char*>(list.nodes) + size_t(list.next++) * list.stride);
+  const uint32_t number = list.next;
+  list.next = number + 1;
+  return reinterpret_cast<OBDATA*>(reinterpret_cast<char*>(list.nodes) + size_t(number) * list.stride);
 }
 
 // The next argument's value, also when it is passed by reference, and whether there is one.
@@ -45,9 +48,11 @@ OBDATA* ot_get_next_evaled_arg(ObThis* s) {
 
 OBDATA ot_take_arg(ObThis* s) {
   OBDATA* n = ot_get_next_evaled_arg(s);
-  const OBDATA* place = n && n->is_reference() ? ot_ref_place(s, *n->ref) : nullptr;
-  if (place) return ot_own_value(s, node_borrowed(*place));
-  if (!n || n->is_reference()) return node_null(type_any);
+  if (!n) return node_null(type_any);
+  if (n->is_reference()) {
+    const OBDATA* place = ot_ref_place(s, *n->ref);
+    return place ? ot_own_value(s, node_borrowed(*place)) : node_null(type_any);
+  }
   const OBDATA value = ot_own_value(s, *n);
   if (owns_payload(*n) || (n->is_array() && n->mark == mark_owned)) n->u = 0;
   return value;
@@ -94,6 +99,7 @@ DateTime ot_get_datearg(ObThis* s, bool& null) {
 
 // ---- Results
 
+// A value that was made for the script, as most are, is handed over as it is.
 void ot_set_return_val(ObThis* s, const OBDATA& value) {
   if (s->call.return_set) free_value(s, s->call.result.node);
   const bool made_for_it = value.mark == mark_owned && !(value.flags & (mode_mask | flag_array));
@@ -102,9 +108,10 @@ void ot_set_return_val(ObThis* s, const OBDATA& value) {
     s->call.return_set = true;
     return;
   }
-  const OBDATA own = value.type == type_decimal && !value.is_array() ? value : ot_own_value(s, value);
+  const bool decimal = value.type == type_decimal && !value.is_array();  // the result's slot has room for it
+  const OBDATA own = decimal ? value : ot_own_value(s, value);
   s->call.result.set(own);
-  if (own.type == type_decimal && !own.is_array()) free_value(s, own);
+  if (decimal) free_value(s, own);
   s->call.return_set = true;
 }
 

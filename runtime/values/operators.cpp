@@ -20,6 +20,7 @@ Answer no_result(OT_EXPR_STACK_SLOT& result, Answer answer) {
   return answer;
 }
 
+// Stores the result, unless an error has ended the run.
 Answer give(OT_EXPR_STACK_SLOT& result, OBDATA value, bool null = false, Answer answer = 1) {
   if (!answer) return no_result(result, answer);
   value.flags |= null;
@@ -79,6 +80,7 @@ Answer whole_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t type,
   return give(result, convert_number(node_longlong(value), type, unused));
 }
 
+// Where there is no result, or one that is too large, the script gets an error and a number all the same.
 Answer floating_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t type, double x, double y) {
   const bool real = type == type_real;
   double value = 0;
@@ -101,7 +103,9 @@ Answer floating_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t ty
     case Math::min: value = x < y ? x : y; break;
     case Math::max: value = x > y ? x : y; break;
   }
-  const bool tested = op == Math::mul || op == Math::div || op == Math::pow || (!real && op <= Math::sub);
+  const bool sum = op == Math::add || op == Math::sub;  // of reals it never overflows
+  const bool picks = op == Math::mod || op == Math::min || op == Math::max;
+  const bool tested = !picks && !(real && sum);
   const double largest = real ? FLT_MAX : DBL_MAX;
   Answer answer = 1;
   if (tested && std::fabs(value) >= largest) answer = rt_error(s, err_overflow);
@@ -137,7 +141,8 @@ Answer math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, const OBDATA& a, con
   const uint16_t type = ot_math_type_convert(a.type, b.type);
   if (a.is_null() || b.is_null()) {
     const bool whole = type != type_real && type != type_double && type != type_decimal;
-    const uint16_t result_type = op == Math::div && whole ? uint16_t(type_double) : type;
+    const bool quotient = op == Math::div;
+    const uint16_t result_type = whole && quotient ? uint16_t(type_double) : type;
     Decimal room{};
     return give(result, zero(result_type, room), true);
   }
@@ -236,6 +241,7 @@ Answer unary(ObThis* s, OT_EXPR_STACK_SLOT& result, Unary op, OBDATA operand) {
   return give(result, unary_value(op, *a, room));
 }
 
+// Increments and decrements what a variable of type any holds.
 Answer step(ObThis* s, OBDATA& place, int by) {
   if (place.is_array()) return rt_error(s, err_any_array);
   if (place.is_null()) return 1;
@@ -269,6 +275,7 @@ int32_t ot_decr_any(ObThis* s, OBDATA& place) { return step(s, place, -1); }
 
 namespace {
 
+// Compares two numbers in the type in which they would be added.
 Answer numbers(OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a, const OBDATA& b) {
   const uint16_t type = ot_math_type_convert(a.type, b.type);
   if (type == type_real || type == type_double) {  // what is no number differs from everything
@@ -291,10 +298,14 @@ bool is_text(const OBDATA& n) { return n.type == type_string || n.type == type_c
 Answer arrays(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a, const OBDATA& b) {
   const auto characters = [](const OBDATA& n) { return n.is_array() && n.type == type_character; };
   const auto string = [](const OBDATA& n) { return !n.is_array() && n.type == type_string; };
-  const bool text = (characters(a) && string(b)) || (string(a) && characters(b));
   if (a.is_null() || b.is_null()) return give(result, node_boolean(false), true);
-  if (text) return give(result, node_boolean(holds(r, compare_text(ot_get_string_value(a), ot_get_string_value(b)))));
-  if (!a.is_array() || !b.is_array() || r > Relation::ne) {
+  const bool text = characters(a) ? string(b) : string(a) && characters(b);
+  if (text) {
+    const int order = compare_text(ot_get_string_value(a), ot_get_string_value(b));
+    return give(result, node_boolean(holds(r, order)));
+  }
+  const bool asks_for_order = r > Relation::ne;
+  if (!a.is_array() || !b.is_array() || asks_for_order) {
     return give(result, node_boolean(false), false, rt_error(s, err_any_array));
   }
   bool null = false;
@@ -309,6 +320,7 @@ bool compare_texts(Relation r, std::u16string_view a, std::u16string_view b) {
   return holds(r, compare_text(a, b));
 }
 
+// Numbers with numbers, texts with characters, and values of one type; only some of these have an order.
 Answer compare(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, OBDATA first, OBDATA second) {
   const OwnedOperand a(s, first);
   const OwnedOperand b(s, second);
@@ -358,6 +370,7 @@ int32_t ot_le_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
 
 namespace {
 
+// `and` wants both operands true, `or` either.
 Answer logic(ObThis* s, OT_EXPR_STACK_SLOT& result, bool both, OBDATA first, OBDATA second) {
   const OwnedOperand a(s, first);
   const OwnedOperand b(s, second);
@@ -366,7 +379,8 @@ Answer logic(ObThis* s, OT_EXPR_STACK_SLOT& result, bool both, OBDATA first, OBD
     if (both) return mismatch(s, result, *a, *b);
     return illegal(s, result, a->type == type_boolean ? *b : *a);
   }
-  const bool value = both ? a->u && b->u : a->u || b->u;
+  bool value = a->u || b->u;
+  if (both) value = a->u && b->u;
   return give(result, node_boolean(value), a->is_null() || b->is_null());
 }
 

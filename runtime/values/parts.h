@@ -13,6 +13,7 @@ namespace kx {
 template <class C>
 using View = std::basic_string_view<C>;
 
+// A count from a script as one that the text allows.
 inline size_t within(int64_t count, size_t most) { return size_t(std::clamp<int64_t>(count, 0, int64_t(most))); }
 
 template <class C>
@@ -35,13 +36,15 @@ std::pair<View<C>, View<C>> around(View<C> text, int32_t start, int32_t count) {
   return {text.substr(0, begin), text.substr(begin + within(count, text.size() - begin))};
 }
 
+// Repeats the pattern until the room is full.
 template <class C>
 void fill_with(std::span<C> room, View<C> pattern) {
   for (size_t done = 0; done < room.size(); done += pattern.size())
     std::copy_n(pattern.data(), std::min(pattern.size(), room.size() - done), room.data() + done);
 }
 
-// Looks at many places at once, for the first and the last character of what is sought.
+// The first place from `at` on where the text has what is sought, or npos. Sixteen bytes are looked at at once, for the
+// first and the last character of what is sought; only where both stand the rest is compared.
 template <class C>
 size_t find_from(View<C> text, View<C> sought, size_t at) {
   using Some [[gnu::vector_size(16)]] = C;
@@ -65,14 +68,17 @@ size_t find_from(View<C> text, View<C> sought, size_t at) {
     return text.npos;
   };
   const size_t end = text.size() - last - step;  // the last places are looked at together, some of them again
-  for (; at < end; at += step)
+  for (; at < end; at += step) {
     if (const size_t found = look(at); found != text.npos) return found;
+  }
   return look(end);
 }
 
+// As the built-in function `pos` answers: from 1, or 0 when there is none.
 template <class C>
 int32_t position(View<C> text, View<C> sought, int32_t start) {
-  if (text.empty() || sought.empty() || start < 1 || size_t(start) > text.size()) return 0;
+  if (text.empty() || sought.empty()) return 0;
+  if (start < 1 || size_t(start) > text.size()) return 0;
   return int32_t(find_from(text, sought, size_t(start) - 1) + 1);  // npos + 1 is 0
 }
 

@@ -42,6 +42,7 @@ int32_t nothing_to_tell(ObThis*, OB_OBJECT_BASE*, uint32_t, uint32_t) { return 0
 
 bool names_field(const RefPackage& r) { return r.kind == RefPackage::a_field || r.kind == RefPackage::a_field_item; }
 
+// Assigns to the place that a package stands for, by the package's type.
 int32_t store(ObThis* s, const RefPackage& r, OBDATA& place, OBDATA value) {
   if (r.type == type_any) {
     ot_assign_lvalue_any(s, place, value);
@@ -93,7 +94,7 @@ RefPackage* ot_build_field_item_refpak(ObThis* s, OB_OBJECT_BASE* object, uint32
   return r;
 }
 
-// In a field it may end with the object, which the new package must hear of, too.
+// If the array is a field, it may end with its object, which the new package must hear of, too.
 RefPackage* ot_build_item_refpak(ObThis* s, RefPackage& array, uint32_t item) {
   if (names_field(array) && !array.target.object) return nullptr;
   OBDATA* const place = ot_ref_place(s, array);
@@ -115,8 +116,12 @@ void ot_take_out_refpak(RefPackage& r) {
 void ot_free_refpak(ObThis* s, RefPackage* r) {
   if (!r) return;
   if (names_field(*r) && r->target.object) {
-    if (!r->in_slot) ob_clear_instance_ref(s, &r->target);
-    else if (!--r->target.object->holder_count) ob_let_go(s, r->target.object);
+    if (r->in_slot) {
+      --r->target.object->holder_count;
+      if (!r->target.object->holder_count) ob_let_go(s, r->target.object);
+    } else {
+      ob_clear_instance_ref(s, &r->target);
+    }
   }
   pool_free(r);
 }
@@ -139,6 +144,7 @@ OBDATA* ot_ref_place(ObThis* s, RefPackage& r) {
   return nullptr;
 }
 
+// Fields are set through their object, as those of other sessions need it; all other places are stored into.
 int32_t ot_assign_ref_any(ObThis* s, RefPackage* r, OBDATA value) {
   if (names_field(*r) && !r->target.object) {
     free_value(s, value);

@@ -58,6 +58,8 @@ void free_value(ObThis* s, OBDATA value) {
   else if (!value.object->holder_count) ob_clear_instance_ref(s, &value);
 }
 
+// A value that nobody else has is handed through. Texts and blobs are shared, objects stay what they are, and all else
+// is copied.
 OBDATA ot_own_value(ObThis* s, OBDATA value) {
   if (is_view(value) && value.mark == mark_owned) {
     const OBDATA own = ot_own_value(s, node_borrowed(value));
@@ -87,6 +89,7 @@ void ot_free_out_node_slow(ObThis* s, OBDATA& n) {
   if (is_own_array && old.style() != style_constant) ob_array_free(s, old.array);
 }
 
+// An object gets one more holder, the place of the copy; a structure is copied itself.
 void ot_copy_data_node(ObThis* s, OBDATA& n) {
   if (!n.u || !ot_type_loc(n) || n.is_reference()) return;
   if (!n.is_object()) {
@@ -102,10 +105,12 @@ void ot_copy_data_node(ObThis* s, OBDATA& n) {
 void ot_init_var_node(ObThis* s, OBDATA& n) {
   if (is_any_constant(n)) {
     const OB_GROUP_DATA* group = ob_group_data_srch(s, n.group);
-    std::optional<OBDATA> first = group ? get_any_constant(group->constants, uint32_t(n.u)) : std::nullopt;
+    std::optional<OBDATA> first;
+    if (group) first = get_any_constant(group->constants, uint32_t(n.u));
     n = node_empty(type_any);
-    if (first && first->is_class()) first->group = group->id;
-    if (first) ot_assign_lvalue_any(s, n, ot_resolve_const(s, group->constants, *first));
+    if (!first) return;
+    if (first->is_class()) first->group = group->id;
+    ot_assign_lvalue_any(s, n, ot_resolve_const(s, group->constants, *first));
     return;
   }
   if (n.type == type_blob && n.style() == style_long) {
@@ -115,7 +120,7 @@ void ot_init_var_node(ObThis* s, OBDATA& n) {
     n.flags = uint16_t((n.flags & ~style_mask) | style_heap << style_shift);
     return;
   }
-  if (!n.is_object() || !(n.flags & flag_autoinstantiate) || n.object) return;
+  if (!is_structure(n) || n.object) return;
   if (s->mode == SessionMode::extension_import) return;
   const WatchedPlace place(s, n);
   OB_OBJECT_BASE* const object = ob_create_object(s, class_handle(n.group, n.type));
@@ -134,6 +139,7 @@ constexpr int deepest_constant = 8;
 
 OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth);
 
+// An array as libraries store it, with values that scripts can change.
 ScriptArray* live_array(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth) {
   const auto constant = get_array_constant(pool, uint32_t(stored.u));
   if (!constant || depth > deepest_constant) return nullptr;

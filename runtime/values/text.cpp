@@ -1,5 +1,5 @@
-// Joining texts and blobs. One that nobody else sees grows in place, so that building one up takes linear time.
-// And other texts made from texts.
+// Joining texts and blobs. A text that nobody else sees grows in place, so that building one up takes linear time. And
+// other texts made from texts.
 #include "runtime/values/text.h"
 
 #include <cstring>
@@ -10,11 +10,13 @@
 namespace kx {
 namespace {
 
-// The owned block with more bytes at that place and some zeros behind them. They may be a part of the same block.
+// Puts more bytes at the end of an owned block, and some zeros behind them. The bytes may be a part of the block
+// itself, which can move while it grows.
 void* grow(void* block, size_t end, std::span<const std::byte> tail, size_t zeros) {
   const size_t from = reinterpret_cast<uintptr_t>(tail.data()) - reinterpret_cast<uintptr_t>(block);
+  const bool is_part = from < end;
   auto* grown = static_cast<std::byte*>(pool_resize(block, end + tail.size() + zeros));
-  std::memcpy(grown + end, from < end ? grown + from : tail.data(), tail.size());
+  std::memcpy(grown + end, is_part ? grown + from : tail.data(), tail.size());
   std::memset(grown + end + tail.size(), 0, zeros);
   return grown;
 }
@@ -77,15 +79,18 @@ OBDATA ot_binary_cat(ObThis* s, OBDATA first, OBDATA second) {
   if (a->is_null() || b->is_null()) return node_null(type_blob);
   const auto head = bytes_of(*a);
   const auto tail = bytes_of(*b);
-  if (tail.empty() && !head.empty() && !has_fixed_length(*a)) return node_blob(ot_own_value(s, a.take()).blob);
+  const bool adds_nothing = tail.empty() && !head.empty();
+  if (adds_nothing && !has_fixed_length(*a)) return node_blob(ot_own_value(s, a.take()).blob);
   if (head.empty() || tail.empty() || !owns_payload(*a)) return node_blob(join(s, head, tail));
   a.value.blob = grow(*a, tail);
   return node_blob(a.take().blob);
 }
 
 bool ot_append(ObThis* s, OBDATA& place, OBDATA first, OBDATA second) {
-  if (!place.p || place.p != first.p || !owns_payload(place) || has_fixed_length(place)) return false;
-  if (place.is_null() || first.is_null() || second.is_null() || !second.p) return false;
+  const bool is_its_own = place.p && place.p == first.p;
+  if (!is_its_own || !owns_payload(place) || has_fixed_length(place)) return false;
+  if (place.is_null() || first.is_null()) return false;
+  if (second.is_null() || !second.p) return false;
   free_value(s, first);
   const OwnedOperand tail(s, second);
   if (place.type == type_string && too_long(s, text_of(place), text_of(second))) return true;

@@ -32,9 +32,11 @@ constexpr uint16_t style_flags(StorageStyle style) { return uint16_t(style << st
 
 // A string and a character, in either order.
 bool are_texts(uint16_t a, uint16_t b) {
-  return (a == type_string && b == type_character) || (a == type_character && b == type_string);
+  if (a == type_string) return b == type_character;
+  return a == type_character && b == type_string;
 }
 
+// The flags of a variable of that type: how its value is stored.
 uint16_t simple_type_flags(uint16_t type) {
   switch (type) {
     case type_integer:
@@ -105,7 +107,8 @@ uint16_t ot_type_node_flags(ObThis* s, OB_CLASS_HNDL type) {
 
 OBDATA ot_init_node_for_type(ObThis* s, OB_CLASS_HNDL type) {
   const uint16_t id = handle_class(type);
-  return make_node(0, ot_type_node_flags(s, type), id, id < first_class_type ? no_group : handle_group(type));
+  const uint16_t group = id < first_class_type ? no_group : handle_group(type);
+  return make_node(0, ot_type_node_flags(s, type), id, group);
 }
 
 bool ot_class_compare(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
@@ -148,6 +151,7 @@ uint16_t ot_math_type_convert(uint16_t a, uint16_t b) {
 
 namespace {
 
+// Whether a value of type b may go to a place of type a, both without regard to arrays.
 bool scalars_fit(ObThis* s, const DeclaredType& a, const DeclaredType& b, int& relation) {
   if (!ot_type_attr(a.type) || !ot_type_attr(b.type)) return true;
   switch (ot_type_attr(a.type)) {
@@ -174,7 +178,8 @@ int ot_check_types(ObThis* s, const DeclaredType& a, const DeclaredType& b, int*
     const DeclaredType& array = a.array ? a : b;
     const DeclaredType& single = a.array ? b : a;
     const bool text = array.type == type_character && single.type == type_string;
-    return answer(text || single.type == type_any ? 0 : 3);
+    if (text || single.type == type_any) return answer(0);
+    return answer(3);
   }
   if (a.array && are_texts(a.type, b.type)) return answer(0);
   if (scalars_fit(s, a, b, found)) return answer(0);

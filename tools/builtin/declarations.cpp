@@ -54,9 +54,10 @@ class Tokens {
     return take();
   }
   int number() {
-    const int sign = skip("-") ? -1 : 1;
+    const bool negative = skip("-");
     if (!std::isdigit(uint8_t(peek()[0]))) fail("expected a number instead of '" + peek() + "'");
-    return sign * std::stoi(take(), nullptr, 0);
+    const int value = std::stoi(take(), nullptr, 0);
+    return negative ? -value : value;
   }
   std::string quoted() {
     const size_t begin = done() ? text_.npos : words_[at_].begin;
@@ -88,6 +89,7 @@ class Tokens {
   size_t at_ = 0;
 };
 
+// long, or long[]
 TypeName type_name(Tokens& t) {
   TypeName type{t.name()};
   if (t.peek() != "[" || t.peek(1) != "]") return type;
@@ -99,6 +101,7 @@ TypeName type_name(Tokens& t) {
 
 // ---- Parameters: every type and every optional part makes a form of its own
 
+// A parameter with all types that it may have.
 struct Choice {
   ParameterLine parameter;
   std::vector<TypeName> types;
@@ -124,6 +127,7 @@ void add_forms(const FunctionLine& function, const std::vector<Choice>& choices,
   }
 }
 
+// [ref|readonly] TYPE|TYPE NAME, or ...
 Choice parameter(Tokens& t) {
   Choice choice;
   ParameterLine& p = choice.parameter;
@@ -139,6 +143,7 @@ Choice parameter(Tokens& t) {
   return choice;
 }
 
+// Reads the parameters. What is in square brackets may be left out with all that follows, so another form ends there.
 std::vector<FunctionLine> forms_of(Tokens& t, const FunctionLine& function) {
   std::vector<FunctionLine> forms;
   std::vector<Choice> choices;
@@ -176,8 +181,12 @@ void add_word(Tokens& t, FunctionLine& binding) {
   }
 }
 
+// Reads what stands behind the name, and adds all forms of the function.
 void add_functions(Tokens& t, TypeLines& type, FunctionLine function) {
-  std::vector<FunctionLine> forms = t.peek() == "(" ? forms_of(t, function) : std::vector{function};
+  std::vector<FunctionLine> forms = {function};
+  if (t.peek() == "(") forms = forms_of(t, function);
+
+  // Behind the parameters stands what the function does: a script, a system event, or a native.
   FunctionLine binding;
   if (t.skip(":")) {
     binding.script = t.rest();
@@ -207,6 +216,7 @@ void add_functions(Tokens& t, TypeLines& type, FunctionLine function) {
   }
 }
 
+// A function with the line as it was written, which the reference shows.
 FunctionLine function_at(const Line& line) {
   const size_t begin = line.words.find_first_not_of(' ');
   const size_t end = std::min(line.words.find(" = "), line.words.find(':'));
@@ -218,13 +228,15 @@ void add_event(Tokens& t, TypeLines& type, const Line& line) {
   event.event = true;
   event.name = t.name();
   const std::string next = t.peek();
-  if (!t.done() && next != "(" && next != "=" && next != ":") {  // that was the type of its result
+  const bool was_name = t.done() || next == "(" || next == "=" || next == ":";
+  if (!was_name) {  // but the type of the result
     event.result = event.name;
     event.name = t.name();
   }
   add_functions(t, type, event);
 }
 
+// TYPE NAME: USE FUNCTION, USE FUNCTION ...
 void add_property(Tokens& t, TypeLines& type, const Line& line) {
   PropertyLine p{.text = line.text};
   p.type = type_name(t);
@@ -238,6 +250,7 @@ void add_property(Tokens& t, TypeLines& type, const Line& line) {
   type.properties.push_back(p);
 }
 
+// group TITLE: NAME NAME ...
 void add_group(Tokens& t, TypeLines& type) {
   FunctionGroup group;
   while (!t.skip(":")) {
@@ -248,6 +261,7 @@ void add_group(Tokens& t, TypeLines& type) {
   type.groups.push_back(std::move(group));
 }
 
+// A line of a class: a group, an event, a property, a function or some fields.
 void add_member(Tokens& t, TypeLines& type, const Line& line) {
   if (t.skip("group")) return add_group(t, type);
   if (t.skip("event")) return add_event(t, type, line);
@@ -269,6 +283,7 @@ void add_member(Tokens& t, TypeLines& type, const Line& line) {
 
 constexpr int no_number = INT_MIN;
 
+// The values of an enumeration.
 void add_values(Tokens& t, TypeLines& type) {
   while (!t.done()) {
     const std::string name = t.name();
@@ -293,6 +308,7 @@ void number_values(TypeLines& type) {
 
 // ---- Whole types
 
+// enum NAME: id NUMBER, or class NAME: ANCESTOR, id NUMBER, WORD ...
 void begin_type(Tokens& t, TypeLines& type, const Declarations& known) {
   type.is_enum = t.skip("enum");
   if (!type.is_enum) t.expect("class");
@@ -322,6 +338,7 @@ void begin_type(Tokens& t, TypeLines& type, const Declarations& known) {
   }
 }
 
+// Two functions with the same text are the same for scripts.
 std::string form_text(const FunctionLine& f) {
   std::string text = (f.event ? "+" : "") + f.name + "(" + f.system_event;
   for (const ParameterLine& p : f.parameters)
@@ -362,6 +379,7 @@ void check_type(const Declarations& d, const TypeName& type, const std::string& 
   throw std::runtime_error(place + ": there is no type '" + type.name + "'");
 }
 
+// Every type that a line names must exist.
 void check_types(const Declarations& d) {
   for (const TypeLines& type : d.types) {
     const std::string place = type.place + ": " + type.name;
@@ -375,6 +393,7 @@ void check_types(const Declarations& d) {
   }
 }
 
+// All lines that share a native must have it in one place.
 void settle_home(Declarations& d, const FunctionLine& f, const std::string& feature) {
   const NativeHome& home = d.natives.emplace(f.alias, NativeHome{f.library, feature}).first->second;
   if (home.feature != feature || home.library != f.library)
@@ -387,7 +406,8 @@ void find_homes(Declarations& d) {
   for (const TypeLines& type : d.types) {
     for (const FunctionLine& f : type.functions) {
       if (f.alias.empty() || f.feature.empty()) continue;
-      settle_home(d, f, f.feature == "runtime" ? "" : f.feature);
+      const bool in_runtime = f.feature == "runtime";
+      settle_home(d, f, in_runtime ? "" : f.feature);
       settled.insert(f.alias);
     }
   }
@@ -409,7 +429,8 @@ std::string refused_name(const FunctionLine& f) {
     const bool has_prefix = f.alias.starts_with(prefix) && std::isupper(uint8_t(f.alias[prefix.size()]));
     if (has_prefix) return f.alias.substr(prefix.size());
   }
-  return f.alias.starts_with("fnmail") ? f.alias.substr(2) : f.name;
+  if (f.alias.starts_with("fnmail")) return f.alias.substr(2);
+  return f.name;
 }
 
 // All lines that share a native say the same, so that each can be read alone.
@@ -431,6 +452,7 @@ void find_rights(Declarations& d) {
 
 // ---- Files
 
+// A type as it stands in its file.
 struct TypeBlock {
   std::string area;
   std::vector<Line> lines;  // its heading, then its members
@@ -443,11 +465,13 @@ void add_to_text(std::string& text, const std::string& line) {
   const bool follows_example = last != text.npos && text[last + 1] == ' ';
   if (!text.empty()) {
     if (is_example != follows_example) text += "\n\n";
-    else text += is_example ? "\n" : " ";
+    else if (is_example) text += "\n";
+    else text += " ";
   }
   text += line;
 }
 
+// Cuts a file into its types. Text in front of a line belongs to it.
 void read_file(const std::filesystem::path& path, std::multimap<int, TypeBlock>& blocks) {
   std::ifstream file(path);
   if (!file) throw std::runtime_error(path.string() + ": can't be read");
@@ -472,6 +496,8 @@ void read_file(const std::filesystem::path& path, std::multimap<int, TypeBlock>&
       block->lines.back().words += " " + words.substr(indent);
       continue;
     }
+
+    // A line without indent begins a type, the others are its members.
     if (indent == 0) {
       const size_t id = words.find(" id 0x");
       if (id == words.npos) throw std::runtime_error(place + ": expected a type with its id");
@@ -483,6 +509,7 @@ void read_file(const std::filesystem::path& path, std::multimap<int, TypeBlock>&
   }
 }
 
+// The type gets the next number, and so do its members.
 TypeLines read_type(const TypeBlock& block, const Declarations& known) {
   TypeLines type{.place = block.lines[0].place, .text = block.lines[0].text, .area = block.area};
   type.id = uint16_t(first_builtin_id + known.types.size());

@@ -30,6 +30,7 @@ constexpr int64_t library_time = 946684800;  // entries tell nobody when this ma
 
 [[noreturn]] void fail(const std::string& what) { throw std::runtime_error("built-in classes: " + what); }
 
+// The group with all built-in classes, made in a session that has nothing else.
 class BuiltinGroup {
  public:
   explicit BuiltinGroup(const Declarations& declarations)
@@ -42,6 +43,7 @@ class BuiltinGroup {
   }
   ~BuiltinGroup() { session_->group_table.clear(); }
 
+  // Types come first, since members name them, and scripts last, since they call members.
   std::vector<uint8_t> make() {
     for (const TypeLines& type : declarations_.types) declare_type(type);
     for (const TypeLines& type : declarations_.types) {
@@ -60,6 +62,7 @@ class BuiltinGroup {
 
  private:
   ClassPlace place(const TypeLines& type) { return ob_find_class(session_.get(), &group_, type.id); }
+  // The number of a type, simple or declared.
   uint16_t type_id(const std::string& name) {
     if (name == "void") return type_void;
     const uint16_t simple = ot_type_srch(to_utf16(name));
@@ -71,6 +74,7 @@ class BuiltinGroup {
     return ArrayBounds();
   }
 
+  // Only its name, ancestor and values.
   void declare_type(const TypeLines& type) {
     const auto kind = type.is_enum ? OB_TYPE_DESCRIPT::an_enum : OB_TYPE_DESCRIPT::a_class;
     const uint16_t ancestor = type.ancestor ? type.ancestor->id : no_class;
@@ -115,6 +119,7 @@ class BuiltinGroup {
       fail(type.name + "." + f.name + " can't begin as " + f.first);
   }
 
+  // What a field begins as, by its type.
   OBDATA first_value(const TypeLines& type, const FieldLine& f) {
     const uint16_t id = type_id(f.type.name);
     if (f.first == "null") return node_null(id);
@@ -156,18 +161,21 @@ class BuiltinGroup {
       if (p.mode == ParameterLine::open_list) d.parameters.push_back({.type = type_any, .mode = Parameter::open_list});
       else d.parameters.push_back({names[i], type_id(p.type.name), mode(p), bounds(p.type)});
     }
-    d.kind = f.alias.empty() ? OB_PROTOTYPE::script : OB_PROTOTYPE::native;
+    d.kind = OB_PROTOTYPE::native;
+    if (f.alias.empty()) d.kind = OB_PROTOTYPE::script;
     d.access = f.is_private ? access_private : access_public;
     d.library = library;
     d.alias = alias;
     d.obsolete = f.obsolete;
     const std::u16string system_event = to_utf16(f.system_event);
-    const uint16_t index = system_event.empty() ? ob_type_proto_decl(session_.get(), place(type), d)
-                                                : ob_new_event(session_.get(), place(type), d, system_event);
+    uint16_t index = 0;
+    if (system_event.empty()) index = ob_type_proto_decl(session_.get(), place(type), d);
+    else index = ob_new_event(session_.get(), place(type), d, system_event);
     if (index == 0xFFFF) fail(type.name + "." + f.name + " can't be declared");
     if (!f.script.empty()) ob_rout_declare(place(type), index);
   }
 
+  // The script as a developer would have written it.
   static std::u16string script_text(const FunctionLine& f) {
     std::string text;
     for (const std::string& statement : statements_of(f)) text += statement + "\n";
@@ -177,9 +185,12 @@ class BuiltinGroup {
       if (!parameters.empty()) parameters += ", ";
       parameters += p.type.name + " " + p.name;
     }
-    const bool has_result = f.result != "void";
-    const std::string kind = has_result ? "function" : "subroutine";
-    const std::string header = kind + " " + (has_result ? f.result + " " : "") + f.name;
+    std::string kind = "function";
+    std::string header = "function " + f.result + " " + f.name;
+    if (f.result == "void") {
+      kind = "subroutine";
+      header = "subroutine " + f.name;
+    }
     return to_utf16(header + " (" + parameters + ")\n" + text + "end " + kind + "\n");
   }
 
@@ -191,6 +202,7 @@ class BuiltinGroup {
     }
   }
 
+  // Gives the class its slots and the image of its objects, and compares both with what the declarations counted.
   void complete(const TypeLines& type) {
     const ClassPlace c = place(type);
     if (!ob_type_process_protos(session_.get(), c) || !ob_build_instance_image(session_.get(), group_, type.id))
@@ -212,6 +224,7 @@ class BuiltinGroup {
 
 using Entries = std::map<std::u16string, std::vector<uint8_t>>;
 
+// Whether the library has just these entries.
 bool holds(const std::string& path, const Entries& entries) {
   if (!std::filesystem::exists(path)) return false;
   const Library library(path);

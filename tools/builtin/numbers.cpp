@@ -39,7 +39,8 @@ std::string identifier(const std::string& name) {
       "private",  "protected", "public",   "register", "return",    "short",    "signed", "sizeof",   "static",
       "struct",   "switch",    "template", "this",     "throw",     "true",     "try",    "typename", "typeof",
       "union",    "unsigned",  "using",    "virtual",  "void",      "volatile", "while"};
-  return taken.contains(name) ? name + "_" : name;
+  if (taken.contains(name)) return name + "_";
+  return name;
 }
 
 std::string number(const std::string& name, int value) {
@@ -48,12 +49,14 @@ std::string number(const std::string& name, int value) {
 
 const std::string heading = "// Made from runtime/typedef/builtin.\n#pragma once\n#include <cstdint>\n";
 
+// ids/types.h
 std::string type_header(const Declarations& d) {
   std::string text = heading + "\nnamespace kx::ids::type {\n";
   for (const TypeLines& t : d.types) text += number(t.name, t.id);
   return text + "}\n";
 }
 
+// ids/enums.h: the values of all enumerations
 std::string enum_header(const Declarations& d) {
   std::string text = heading + "\nnamespace kx::ids {\n";
   for (const TypeLines& t : d.types) {
@@ -107,6 +110,7 @@ std::string refusal_of(const NativeHome& home) {
   return restrictions + ", u\"" + home.refused_as + "\"";
 }
 
+// The natives of the runtime, and those for which it has to load a feature or ask for a right.
 std::string native_list(const Declarations& d) {
   std::string text;
   for (const auto& [name, home] : d.natives) {
@@ -122,6 +126,7 @@ std::string native_list(const Declarations& d) {
   return text;
 }
 
+// The natives of each feature, which includes only its own part.
 std::string feature_natives(const Declarations& d) {
   std::map<std::string, std::string> lists;
   for (const auto& [name, home] : d.natives)
@@ -131,6 +136,7 @@ std::string feature_natives(const Declarations& d) {
   return text;
 }
 
+// The names of functions that have a quick form.
 std::string quick_functions(const Declarations& d) {
   std::set<std::string> names;
   for (const TypeLines& t : d.types) {
@@ -144,6 +150,7 @@ std::string quick_functions(const Declarations& d) {
   return text;
 }
 
+// For classes whose events can be posted by number: the class, the number, and the event's slot.
 std::string posted_events(const Declarations& d) {
   const auto& values = d.type("trigevent").values;
   std::ostringstream text;

@@ -25,11 +25,13 @@ template <class Member, class Fits>
 std::string text_of(const Declarations& d, const TypeLines& type, std::vector<Member> TypeLines::*list, Fits fits) {
   for (const Member& m : type.*list)
     if (fits(m) && !m.text.empty()) return m.text;
-  const std::string text = type.like.empty() ? "" : text_of(d, d.type(type.like), list, fits);
+  std::string text;
+  if (!type.like.empty()) text = text_of(d, d.type(type.like), list, fits);
   if (!text.empty() || !type.ancestor) return text;
   return text_of(d, *type.ancestor, list, fits);
 }
 
+// The page of a class: its text, fields, events and functions.
 class ClassPage {
  public:
   ClassPage(const Declarations& d, const TypeLines& type) : d_(d), type_(type) {}
@@ -38,7 +40,8 @@ class ClassPage {
     std::string page = made + "# " + type_.name + "\n\n";
     if (!type_.text.empty()) page += type_.text + "\n\n";
     for (const TypeLines* c = type_.ancestor; c; c = c->ancestor) {
-      page += c == type_.ancestor ? "It has all members of " : ", ";
+      const bool is_first = c == type_.ancestor;
+      page += is_first ? "It has all members of " : ", ";
       page += link(*c);
       if (!c->ancestor) page += ".\n\n";
     }
@@ -72,6 +75,7 @@ class ClassPage {
     return text + "\n";
   }
 
+  // Types of ours are links.
   std::string field_type(const TypeName& type) const {
     const auto found = std::ranges::find(d_.types, type.name, &TypeLines::name);
     if (found == d_.types.end()) return type_text(type);
@@ -122,11 +126,13 @@ class ClassPage {
     return "| Name | Type | At first | |\n| --- | --- | --- | --- |\n" + table + "\n";
   }
 
+  // All functions, or all events, in the order of the alphabet, each with its forms.
   std::string routines(bool events) const {
     std::map<std::string, std::vector<std::string>> forms;
     for (const FunctionLine& f : type_.functions) {
-      const bool made_by_compiler = f.event && type_.ancestor && (f.name == "create" || f.name == "destroy");
-      if (made_by_compiler || f.event != events || f.is_private || is_hidden(f.name)) continue;
+      if (f.event != events || f.is_private || is_hidden(f.name)) continue;
+      const bool makes_or_ends = f.name == "create" || f.name == "destroy";
+      if (f.event && type_.ancestor && makes_or_ends) continue;  // which the compiler writes
       const std::string form = f.system_event.empty() ? f.written : event_form(f);
       if (std::ranges::count(forms[f.name], form) == 0) forms[f.name].push_back(form);
     }
@@ -156,7 +162,8 @@ class ClassPage {
       }
     }
     if (refused.empty()) return "";
-    return "[Plug-ins](../embedding.md#plug-ins) can't call " + (all ? "it" : refused) + ".\n\n";
+    if (all) refused = "it";
+    return "[Plug-ins](../embedding.md#plug-ins) can't call " + refused + ".\n\n";
   }
 
   // Each line of forms can have a text of its own.
@@ -173,14 +180,18 @@ class ClassPage {
       for (const FunctionLine& f : type_.functions)
         if (fits(f)) text = plain_text(f);
     }
-    return text.empty() ? "" : text + "\n\n";
+    if (text.empty()) return "";
+    return text + "\n\n";
   }
 
   // The text of functions behind properties, and of old names, which begin with the two letters of their area.
   std::string plain_text(const FunctionLine& function) const {
     for (const PropertyLine& p : type_.properties) {
-      for (const auto& [use, name] : p.functions)
-        if (name == function.name) return (use == "set" ? "Sets `" : "Reads `") + p.name + "`.";
+      for (const auto& [use, name] : p.functions) {
+        if (name != function.name) continue;
+        if (use == "set") return "Sets `" + p.name + "`.";
+        return "Reads `" + p.name + "`.";
+      }
     }
     if (!function.obsolete) return "";
     const std::string rest = function.name.substr(std::min<size_t>(2, function.name.size()));
@@ -190,6 +201,7 @@ class ClassPage {
     return "";
   }
 
+  // An event that is bound to a system event has its parameters.
   static std::string event_form(const FunctionLine& f) {
     static const std::map<std::string_view, const char*> arguments = {
 #define ARG(type, name) ", " #type " " #name
@@ -208,6 +220,7 @@ class ClassPage {
   const TypeLines& type_;
 };
 
+// Errors that scripts can't meet are left out.
 std::string error_page() {
   static const std::pair<uint32_t, const char*> errors[] = {
 #define ERROR(id, name, type, text) {id, text},
@@ -263,6 +276,7 @@ std::string event_page() {
 
 }  // namespace
 
+// A page for each class, one for all enumerations, errors and events each, and one that leads to them.
 std::map<std::string, std::string> reference_pages(const Declarations& d) {
   std::map<std::string, std::string> pages;
   std::map<std::string, std::string> areas;

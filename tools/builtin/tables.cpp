@@ -9,6 +9,7 @@ namespace {
 
 // ---- Scripts. Each statement is one of those that the class Statements has.
 
+// Turns the statements of a script into calls of C++.
 class ScriptWriter {
  public:
   ScriptWriter(const TypeLines& type, const FunctionLine& function) : type_(type), function_(function) {}
@@ -24,6 +25,7 @@ class ScriptWriter {
   }
 
  private:
+  // The call for one statement; only a few forms of statements are known.
   std::string statement(const std::string& line) {
     if (line == "disconnect using this;") return "disconnect()";
     if (const size_t sign = line.find(" = "); sign != line.npos) {
@@ -75,8 +77,10 @@ class ScriptWriter {
 
 // ---- Rows
 
+// Collects the rows for all classes, and the names that they share.
 class TableWriter {
  public:
+  // A row for each function that has a script or a native.
   void add_class(const TypeLines& type, size_t forwarder_count) {
     const size_t first = rows_;
     for (const FunctionLine& f : type.functions) {
@@ -120,6 +124,7 @@ class TableWriter {
     return list.size() - 1;
   }
 
+  // Where a name stands in the common text; each is there once.
   std::string name(const std::string& text) {
     const auto [known, fresh] = offsets_.emplace(text, names_size_);
     if (fresh) {

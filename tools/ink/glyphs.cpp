@@ -13,6 +13,7 @@
 namespace kx::ink {
 namespace {
 
+// A font of outlines, drawn large enough that its lines can be thinned.
 class Face {
  public:
   explicit Face(const std::string& path) {
@@ -29,7 +30,9 @@ class Face {
 
   FT_GlyphSlot glyph(char c) {
     if (!FT_Get_Char_Index(face_, FT_ULong(c))) return nullptr;
-    return FT_Load_Char(face_, FT_ULong(c), FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) ? nullptr : face_->glyph;
+    const FT_Error error = FT_Load_Char(face_, FT_ULong(c), FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP);
+    if (error) return nullptr;
+    return face_->glyph;
   }
   float height(char c) {
     const FT_GlyphSlot found = glyph(c);
@@ -68,9 +71,11 @@ Stroke rounded(const Stroke& stroke) {
 
 std::vector<Glyph> glyphs_of(const std::string& path) {
   if (path.ends_with(".jhf")) return read_hershey(path);
-  return path.ends_with(".txt") ? read_forms(path) : read_outlines(path);
+  if (path.ends_with(".txt")) return read_forms(path);
+  return read_outlines(path);
 }
 
+// Each letter is painted, and the painting thinned to strokes.
 std::vector<Glyph> read_outlines(const std::string& path) {
   Face face(path);
   float unit = face.height('x');
@@ -119,6 +124,7 @@ std::vector<Glyph> read_hershey(const std::string& path) {
   return result;
 }
 
+// Each line is a character and its points, "X,Y" in tenths with y upwards; "/" lifts the pen.
 std::vector<Glyph> read_forms(const std::string& path) {
   std::ifstream in(path);
   if (!in) throw std::runtime_error("There are no forms " + path);
@@ -141,6 +147,7 @@ std::vector<Glyph> read_forms(const std::string& path) {
   return result;
 }
 
+// What a writer does to all letters alike.
 Hand::Hand(std::mt19937& random, float strength) : strength(strength) {
   std::normal_distribution<float> normal;
   slant = normal(random) * 0.25f * strength;

@@ -32,7 +32,12 @@ struct Hand {
   Hand(std::mt19937&, float strength);
   Strokes shake(const Strokes&, std::mt19937&) const;
 
-  float strength, slant, turn, width, wobble, grain;
+  float strength;
+  float slant;
+  float turn;
+  float width;
+  float wobble;  // how much letters are bent
+  float grain;   // the distance of the dots that a screen can tell apart
 };
 
 }  // namespace kx::ink

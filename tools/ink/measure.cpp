@@ -43,7 +43,8 @@ int faults(std::string_view wanted, std::string_view found) {
   std::vector<int> row(found.size() + 1);
   std::iota(row.begin(), row.end(), 0);
   for (const char c : wanted) {
-    int corner = row[0]++;
+    int corner = row[0];
+    ++row[0];
     for (size_t k = 1; k < row.size(); k++) {
       const int cost = std::min({row[k] + 1, row[k - 1] + 1, corner + (c != found[k - 1])});
       corner = std::exchange(row[k], cost);
@@ -52,6 +53,7 @@ int faults(std::string_view wanted, std::string_view found) {
   return row.back();
 }
 
+// A part of a whole, in per cent.
 struct Share {
   long part = 0;
   long all = 0;
@@ -68,6 +70,7 @@ struct Figures {
   double seconds = 0;
 };
 
+// Writes lines with a font's letters, as somebody's hand would.
 class Writer {
  public:
   explicit Writer(const std::string& font) : glyphs_(read_outlines(font)) {}
@@ -101,6 +104,7 @@ class Writer {
   std::vector<Glyph> glyphs_;
 };
 
+// Each character by itself.
 void read_characters(Figures& figures, const Model& model, const Writer& writer, std::mt19937& random) {
   for (int round = 0; round < 10; round++) {
     const Hand hand(random, 0.7f);
@@ -116,6 +120,7 @@ void read_characters(Figures& figures, const Model& model, const Writer& writer,
   }
 }
 
+// Whole lines, and numbers, which are easier when only digits are allowed.
 void read_lines(Figures& figures, const Model& model, const Writer& writer, std::mt19937& random) {
   for (const std::string_view text : lines) {
     for (int round = 0; round < 2; round++) {

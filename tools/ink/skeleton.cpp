@@ -9,21 +9,26 @@ namespace kx::ink {
 namespace {
 
 struct Dot {
-  int x, y;
+  int x;
+  int y;
   Point point() const { return {float(x), float(y)}; }
 };
 constexpr Dot around[8] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}};
 
+// The dots of each part of a shape that hangs together.
 std::vector<std::vector<Dot>> pieces_of(Bitmap shape) {
   std::vector<std::vector<Dot>> pieces;
   for (int y = 1; y + 1 < shape.height; y++) {
     for (int x = 1; x + 1 < shape.width; x++) {
-      if (!std::exchange(shape.at(x, y), 0)) continue;
+      if (!shape.at(x, y)) continue;
+      shape.at(x, y) = 0;
       std::vector<Dot> piece{{x, y}};
       for (size_t i = 0; i < piece.size(); i++) {
         for (const Dot d : around) {
           const Dot next{piece[i].x + d.x, piece[i].y + d.y};
-          if (std::exchange(shape.at(next.x, next.y), 0)) piece.push_back(next);
+          if (!shape.at(next.x, next.y)) continue;
+          shape.at(next.x, next.y) = 0;
+          piece.push_back(next);
         }
       }
       pieces.push_back(std::move(piece));
@@ -32,19 +37,35 @@ std::vector<std::vector<Dot>> pieces_of(Bitmap shape) {
   return pieces;
 }
 
+// Whether the dot can be taken away without parting or shortening a line.
 bool is_edge(Bitmap& shape, int x, int y, bool second_pass) {
-  int p[9];
-  int sum = 0;
-  int edges = 0;
+  int p[9];  // the dots around this one; the first again at the end
+  int count = 0;
   for (int k = 0; k < 8; k++) {
     p[k] = shape.at(x + around[k].x, y + around[k].y);
-    sum += p[k];
+    count += p[k];
   }
   p[8] = p[0];
-  for (int k = 0; k < 8; k++) edges += !p[k] && p[k + 1];
-  if (sum < 2 || sum > 6 || edges != 1) return false;
-  if (second_pass) return !(p[0] && p[2] && p[6]) && !(p[0] && p[4] && p[6]);
-  return !(p[0] && p[2] && p[4]) && !(p[2] && p[4] && p[6]);
+  if (count < 2 || count > 6) return false;
+
+  // They must hang together, or taking this dot away would part the line.
+  int pieces = 0;
+  for (int k = 0; k < 8; k++) {
+    if (!p[k] && p[k + 1]) ++pieces;
+  }
+  if (pieces != 1) return false;
+
+  // The first pass peels the lower right side, the second one the upper left.
+  const bool up = p[0];
+  const bool right = p[2];
+  const bool down = p[4];
+  const bool left = p[6];
+  if (second_pass) {
+    if (!up || !left) return true;
+    return !right && !down;
+  }
+  if (!right || !down) return true;
+  return !up && !left;
 }
 
 // Zhang and Suen's thinning peels the edge off until one dot's width is left. It peels small spots, like the dot of an
@@ -61,11 +82,12 @@ void thin(Bitmap& shape) {
         }
       }
       for (const Dot d : gone) shape.at(d.x, d.y) = 0;
-      changed |= !gone.empty();
+      if (!gone.empty()) changed = true;
     }
   }
   for (const std::vector<Dot>& piece : pieces) {
-    if (piece.size() < 5 || std::ranges::any_of(piece, [&](Dot d) { return shape.at(d.x, d.y); })) continue;
+    const bool has_left = std::ranges::any_of(piece, [&](Dot d) { return shape.at(d.x, d.y); });
+    if (has_left || piece.size() < 5) continue;
     long x = 0;
     long y = 0;
     for (const Dot d : piece) {
@@ -78,6 +100,7 @@ void thin(Bitmap& shape) {
 
 float distance(Point a, Point b) { return std::hypot(a.x - b.x, a.y - b.y); }
 
+// The angle between two directions, without its sign.
 float turn_between(float x, float y, float u, float v) { return std::abs(std::atan2(x * v - y * u, x * u + y * v)); }
 float turn_at(Point a, Point b, Point c) { return turn_between(b.x - a.x, b.y - a.y, c.x - b.x, c.y - b.y); }
 
@@ -87,6 +110,7 @@ float length_of(const Stroke& stroke) {
   return length;
 }
 
+// The dots beside this one.
 std::vector<Dot> neighbours(Bitmap& lines, Dot at) {
   std::vector<Dot> result;
   for (const int k : {0, 2, 4, 6, 1, 3, 5, 7}) {  // straight ones first
@@ -109,7 +133,9 @@ Stroke follow(Bitmap& lines, Bitmap& left, Dot at) {
     if (next.empty()) break;
     at = next.front();
     if (stroke.size() <= 3) continue;
-    const Point from = stroke[stroke.size() > 8 ? stroke.size() - 8 : 0], here = stroke.back();
+    const size_t back = std::min<size_t>(stroke.size(), 8);  // the direction is that of the last dots
+    const Point from = stroke[stroke.size() - back];
+    const Point here = stroke.back();
     at = *std::ranges::min_element(next, {}, [&](Dot d) { return turn_at(from, here, d.point()); });
   }
   if (stroke.size() <= 5) return stroke;
@@ -127,7 +153,8 @@ bool join(Stroke& first, Stroke second, float pen) {
   const auto part = [&](const Stroke& stroke) { return std::min(stroke.size(), size_t(pen) + 8); };
   const size_t back = part(first);
   const size_t on = part(second);
-  if (back < 6 || on < 6 || distance(first.back(), second.front()) > pen * 0.7f + 2) return false;
+  if (back < 6 || on < 6) return false;
+  if (distance(first.back(), second.front()) > pen * 0.7f + 2) return false;
   const Point a = first[first.size() - back];
   const Point b = first[first.size() - back / 2];
   const Point c = second[on / 2];
@@ -137,6 +164,7 @@ bool join(Stroke& first, Stroke second, float pen) {
   return true;
 }
 
+// Either stroke may have been drawn backwards.
 bool join_any_way(Stroke& first, const Stroke& second, float pen) {
   for (const bool turn_second : {false, true}) {
     for (const bool turn_first : {false, true}) {
@@ -152,6 +180,7 @@ bool join_any_way(Stroke& first, const Stroke& second, float pen) {
   return false;
 }
 
+// Joins the first two strokes that fit. False when none do.
 bool join_two(Strokes& strokes, float pen) {
   for (size_t i = 0; i < strokes.size(); i++) {
     for (size_t k = i + 1; k < strokes.size(); k++) {
@@ -168,12 +197,15 @@ void remove_spurs(Strokes& strokes, float pen) {
   if (strokes.size() < 2) return;
   std::erase_if(strokes, [&](const Stroke& spur) {
     const auto touches = [&](Point end) {
+      const auto is_near = [&](Point p) { return distance(p, end) < 3; };
       return std::ranges::any_of(strokes, [&](const Stroke& other) {
-        return &other != &spur && other.size() > spur.size() &&
-               std::ranges::any_of(other, [&](Point p) { return distance(p, end) < 3; });
+        const bool is_longer = &other != &spur && other.size() > spur.size();
+        return is_longer && std::ranges::any_of(other, is_near);
       });
     };
-    return length_of(spur) < pen * 1.3f + 3 && (touches(spur.front()) || touches(spur.back()));
+    const bool is_short = length_of(spur) < pen * 1.3f + 3;
+    if (!is_short) return false;
+    return touches(spur.front()) || touches(spur.back());
   });
 }
 
@@ -189,6 +221,7 @@ void put_in_order(Strokes& strokes) {
 
 }  // namespace
 
+// Thins the shape, follows its lines, and puts the pieces together.
 Strokes skeleton_of(Bitmap shape) {
   const auto count = [&] { return std::accumulate(shape.dots.begin(), shape.dots.end(), 0); };
   const int full = count();
@@ -196,12 +229,14 @@ Strokes skeleton_of(Bitmap shape) {
   const float pen = float(full) / float(std::max(count(), 1));  // how wide its lines were
   Bitmap left = shape;
   Strokes strokes;
+  // Lines are drawn from their free ends; what is left has none, as rings haven't.
   for (const bool from_ends : {true, false}) {
     for (int y = 1; y + 1 < shape.height; y++) {
       for (int x = 1; x + 1 < shape.width; x++) {
         const Dot at{x, y};
-        if (left.at(x, y) && (!from_ends || neighbours(shape, at).size() <= 1))
-          strokes.push_back(follow(shape, left, at));
+        if (!left.at(x, y)) continue;
+        const bool may_begin = !from_ends || neighbours(shape, at).size() <= 1;
+        if (may_begin) strokes.push_back(follow(shape, left, at));
       }
     }
   }

@@ -16,6 +16,7 @@ namespace {
 
 // ---- The texts
 
+// How often letters follow each other: sequences of four, and pairs of kinds such as digit and small letter.
 struct Counts {
   static constexpr size_t n = Model::letter_count;
   std::vector<double> sequences = std::vector<double>(n * n * n * n);
@@ -25,7 +26,9 @@ struct Counts {
     std::ifstream in(path);
     if (!in) throw std::runtime_error("There is no text " + path);
     for (std::string line; std::getline(in, line);) {
-      if (line == "%" || (!running && line.find('\'') != line.npos)) continue;
+      const bool has_apostrophe = line.find('\'') != line.npos;
+      if (line == "%") continue;                 // between two texts
+      if (has_apostrophe && !running) continue;  // the dictionary has each word with 's, too
       count(line + ' ', weight, running);
     }
   }
@@ -37,7 +40,8 @@ struct Counts {
     size_t third = 0;
     char last = ' ';
     for (const char c : line) {
-      if (uint8_t(c) > 126 || (c == ' ' && last == ' ')) continue;
+      const bool is_second_blank = c == ' ' && last == ' ';
+      if (uint8_t(c) > 126 || is_second_blank) continue;
       const size_t letter = letter_number(c);
       if (third || letter) sequences[((first * n + second) * n + third) * n + letter] += weight;
       if (running) kinds[kind_number(last) * 5 + kind_number(c)]++;
@@ -58,6 +62,7 @@ double share(const std::vector<double>& counts, size_t sequence, double shorter,
   return (counts[sequence] + trust * shorter) / (all + trust);
 }
 
+// Words tell which sequences there are, running texts how often they come.
 void learn_language(Model& model) {
   constexpr size_t n = Model::letter_count;
   Counts counts;
@@ -94,12 +99,14 @@ void learn_language(Model& model) {
 
 // ---- The shapes
 
+// Has the forms of all characters, and makes as many different samples of them as one wants.
 class Teacher {
  public:
   // PATH [characters to leave out], on each line; a-z leaves out the small letters.
   void add(const std::string& line) {
     const size_t gap = line.find(' ');
-    const std::string without = gap == line.npos ? "" : line.substr(gap + 1);
+    std::string without;
+    if (gap != line.npos) without = line.substr(gap + 1);
     const bool no_small = without.find("a-z") != without.npos;
     std::vector<Glyph> font = glyphs_of(line.substr(0, gap));
     std::erase_if(font, [&](const Glyph& glyph) {
@@ -109,6 +116,7 @@ class Teacher {
     for (const Glyph& glyph : fonts_.back()) forms_[characters.find(glyph.character)].push_back(&glyph);
   }
 
+  // Where a character usually stands on the line, and how much that differs.
   Model::Place place_of(size_t character) const {
     double top = 0;
     double bottom = 0;
@@ -129,11 +137,13 @@ class Teacher {
     size_t truth;
     Shape shape;
   };
+  // A character as some hand writes it or, as often as five characters come, something that is none.
   Sample next() {
     const Hand hand(random, std::uniform_real_distribution<float>(0.2f, 1.6f)(random));
     const size_t truth = std::min(any(classes + 4), no_character);
-    const Strokes ink =
-        truth < no_character ? hand.shake(forms_[truth][any(forms_[truth].size())]->strokes, random) : neighbours(hand);
+    Strokes ink;
+    if (truth < no_character) ink = hand.shake(forms_[truth][any(forms_[truth].size())]->strokes, random);
+    else ink = neighbours(hand);
     return {truth, shape_of(ink, any(3) ? 0.5f : 0.f)};
   }
 
@@ -169,6 +179,8 @@ void learn(std::vector<Layer>& net, const Teacher::Sample& sample, float rate) {
     if (&layer == &net.back()) continue;
     for (float& value : x.back()) value = std::max(value, 0.f);
   }
+
+  // How far the answer is from the truth, for each character.
   std::vector<float> slope = x.back();
   const float most = *std::ranges::max_element(slope);
   float sum = 0;
@@ -178,6 +190,8 @@ void learn(std::vector<Layer>& net, const Teacher::Sample& sample, float rate) {
   }
   for (float& value : slope) value /= sum;
   slope[sample.truth] -= 1;
+
+  // From the last layer to the first, each weight moves a little against its part in the error.
   for (size_t n = net.size(); n-- > 0;) {
     Layer& layer = net[n];
     std::vector<float> before(x[n].size());
@@ -195,6 +209,7 @@ void learn(std::vector<Layer>& net, const Teacher::Sample& sample, float rate) {
   }
 }
 
+// Three layers with chance weights, from which learning begins.
 void make_net(Model& model, std::mt19937& random) {
   int32_t in = std::tuple_size_v<Shape>;
   for (const int32_t out : {256, 128, int32_t(classes)}) {
@@ -211,7 +226,8 @@ int run(int count, char** words) {
     std::fprintf(stderr, "train MODEL [MILLIONS OF SAMPLES] <fonts.txt\n");
     return 2;
   }
-  const long samples = long((count > 2 ? std::atof(words[2]) : 3) * 1e6);
+  const double millions = count > 2 ? std::atof(words[2]) : 3;
+  const long samples = long(millions * 1e6);
   Teacher teacher;
   for (std::string line; std::getline(std::cin, line);) {
     if (!line.empty() && line[0] != '#') teacher.add(line);
@@ -228,7 +244,10 @@ int run(int count, char** words) {
       right += size_t(std::ranges::max_element(scores) - scores.begin()) == sample.truth;
     }
     learn(model.net, sample, 0.01f * float(1 - 0.98 * double(k) / double(samples)));
-    if (k % 500000 == 0) std::fprintf(stderr, "%ld: %.1f %%\n", k, std::exchange(right, 0) / 100.);
+    if (k % 500000 == 0) {
+      std::fprintf(stderr, "%ld: %.1f %%\n", k, right / 100.);
+      right = 0;
+    }
   }
   const std::vector<std::byte> bytes = model.bytes();
   std::ofstream out(words[1], std::ios::binary);

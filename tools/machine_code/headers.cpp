@@ -50,6 +50,7 @@ void write(const char* path, const std::string& text) {
   if (!(file << text).flush()) throw std::runtime_error(std::string(path) + ": can't be written");
 }
 
+// C++ compilers limit the length of a literal, so a long text has several.
 std::string literal(const std::string& text) {
   std::string result;
   for (size_t at = 0; at < text.size(); at += 16000) result += "R\"---(" + text.substr(at, 16000) + ")---\"\n";

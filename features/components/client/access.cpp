@@ -16,11 +16,13 @@ namespace {
 constexpr char manager_id[] = "IDL:SessionManager/Manager:1.0";
 constexpr char factory_id[] = "IDL:SessionManager/Factory:1.0";
 
+// Calls an operation that takes texts and answers with an object; null after a failure, of which `why` gets the status.
 orb::Ref ask(const orb::Ref& target, const std::string& operation, std::initializer_list<std::u16string_view> texts,
              uint32_t* why = nullptr) {
   orb::Stream stream;
   for (const std::u16string_view text : texts) stream.put(to_utf8(text));
-  const uint32_t status = target ? orb::invoke(target, operation, stream) : uint32_t(orb::inv_objref);
+  uint32_t status = orb::inv_objref;
+  if (target) status = orb::invoke(target, operation, stream);
   if (why) *why = status;
   if (status) return nullptr;
   orb::Ref answer = stream.get<orb::Ref>();
@@ -43,25 +45,30 @@ std::vector<std::string> home_interfaces(std::u16string_view component, std::u16
   }
   component = vek_with_last_package(component);
   std::vector<std::string> ids{"IDL:" + to_utf8(component) + "Home:1.0"};
+  // The home of "accountBean" may be that of "account".
   if (ends_with(component, u"bean"))
     ids.push_back("IDL:" + to_utf8(component.substr(0, component.size() - 4)) + "Home:1.0");
   // The class is named after the interface, in small letters: "accounthome" after "accountHome".
   if (ends_with(class_name, u"home")) {
     std::string name = to_utf8(class_name);
     name[name.size() - 4] = 'H';
-    const size_t slash = ids.back().find('/');
-    ids.push_back((slash == std::string::npos ? ids.back() : ids.back().substr(0, slash + 1)) + name + ":1.0");
+    const size_t slash = component.find(u'/');
+    const std::string package = slash == component.npos ? "" : to_utf8(component.substr(0, slash + 1));
+    ids.push_back("IDL:" + package + name + ":1.0");
   }
   return ids;
 }
 
+// A proxy for the reference, of the script's class. smi_done, or why there is none.
 uint32_t make(ObThis* s, VekSession& link, orb::Ref reference, std::u16string_view component,
               std::u16string_view class_name, OB_OBJECT_BASE*& made) {
   const ClassPlace type = ob_find_class(s, to_lower(class_name));
   if (!type.is_object()) return smi_no_class;
-  const ClassPlace remote = ob_find_class(s, class_handle(s->typedef_group_id, ids::type::corbaobject));
-  if (type.is_system() && !ob_is_an_ancestor(s, type, remote) && !ob_is_an_ancestor(s, remote, type))
-    return smi_no_object;  // a data store, say, is none of the server's objects
+  if (type.is_system()) {
+    const ClassPlace remote = ob_find_class(s, class_handle(s->typedef_group_id, ids::type::corbaobject));
+    const bool can_be_remote = ob_is_an_ancestor(s, type, remote) || ob_is_an_ancestor(s, remote, type);
+    if (!can_be_remote) return smi_no_object;  // a data store, say, is none of the server's objects
+  }
   made = link.make_proxy(s, {std::move(reference), std::u16string(component)},
                          *ob_get_runtime_class(s, type.group, type.id()));
   return made ? smi_done : smi_no_object;
@@ -86,14 +93,16 @@ constexpr std::u16string_view client_options[] = {u"-ORBInitRef",
 }  // namespace
 
 std::u16string_view vek_component_of_home(std::u16string_view class_name) {
-  return ends_with(class_name, u"home") ? class_name.substr(0, class_name.size() - 4) : class_name;
+  if (!ends_with(class_name, u"home")) return class_name;
+  return class_name.substr(0, class_name.size() - 4);
 }
 
 std::u16string_view vek_with_last_package(std::u16string_view component) {
   const size_t last = component.rfind(u'/');
   if (last == component.npos || last == 0) return component;
   const size_t before = component.rfind(u'/', last - 1);
-  return before == component.npos ? component : component.substr(before + 1);
+  if (before == component.npos) return component;
+  return component.substr(before + 1);
 }
 
 bool vek_start_orb(const std::vector<std::u16string>& given) {
@@ -111,23 +120,28 @@ orb::Ref vek_session_manager(const std::string& address) {
   static const std::string key = "SessionManager";
   if (address == "iiop://0:0") return orb::served(key);
   const size_t at = address.find("://");
-  const std::string scheme = address.substr(0, at == std::string::npos ? 0 : at);
+  if (at == std::string::npos) return orb::from_text(address);
+  const std::string scheme = address.substr(0, at);
   if (scheme != "iiop" && scheme != "iiops") return orb::from_text(address);
   std::string place = address.substr(at + 3);
   if (place.ends_with('/')) place.pop_back();
-  return orb::from_text((scheme == "iiop" ? "corbaloc::1.2@" : "corbaloc:ssliop:1.2@") + place + "/" + key);
+  const std::string protocol = scheme == "iiop" ? "corbaloc::1.2@" : "corbaloc:ssliop:1.2@";
+  return orb::from_text(protocol + place + "/" + key);
 }
 
 orb::Ref vek_log_in(const orb::Ref& manager, std::u16string_view user, std::u16string_view password, uint32_t* why) {
-  return orb::is_a(manager, manager_id, why) ? ask(manager, "createSession", {user, password}, why) : nullptr;
+  if (!orb::is_a(manager, manager_id, why)) return nullptr;
+  return ask(manager, "createSession", {user, password}, why);
 }
 
 uint32_t vek_create_component(ObThis* s, const std::shared_ptr<VekSession>& link, std::u16string_view component,
                               std::u16string_view class_name, OB_OBJECT_BASE*& made) {
   made = nullptr;
   const orb::Ref factory = ask(link->server, "lookup", {component});
-  orb::Ref object = orb::is_a(factory, factory_id) ? ask(factory, "create", {}) : nullptr;
-  return object ? make(s, *link, std::move(object), component, class_name, made) : uint32_t(smi_no_object);
+  if (!orb::is_a(factory, factory_id)) return smi_no_object;
+  orb::Ref object = ask(factory, "create", {});
+  if (!object) return smi_no_object;
+  return make(s, *link, std::move(object), component, class_name, made);
 }
 
 uint32_t vek_lookup_component(ObThis* s, const std::shared_ptr<VekSession>& link, std::u16string_view component,

@@ -9,6 +9,7 @@
 namespace kx {
 namespace {
 
+// What the runtime asks of a call's way: write the request, send it, read the answer.
 class VEK_MARSHALING final : public OB_MARSHALING {
  public:
   VEK_MARSHALING(RemoteCall call, std::shared_ptr<VekSession> session, std::shared_ptr<ObSession> caller)
@@ -23,9 +24,12 @@ class VEK_MARSHALING final : public OB_MARSHALING {
   // On the caller's thread, which waits here; a failure is in the stream then.
   int32_t send() {
     if (const std::shared_ptr<CallOwner> owner = link_->owner.lock()) owner->forgetError();
-    if (!local_)
-      orb::invoke(link_->target(call.target).reference, operation_, stream_, !call.reply_wanted, link_->transaction);
+    if (!local_) {
+      const bool one_way = !call.reply_wanted;
+      orb::invoke(link_->target(call.target).reference, operation_, stream_, one_way, link_->transaction);
+    }
     if (!call.reply_wanted) return stream_.status == orb::fine ? queue_done : queue_failed;
+    // The answer is here already; the caller's queue is told, where it looks for answers of any kind.
     return caller_->addRequest(std::make_shared<ObDataRequest>(sequence));
   }
 
@@ -62,8 +66,10 @@ std::string interface_id(std::u16string_view name) {
   return same_name(name.substr(0, 4), u"IDL:") ? "IDL:" + text.substr(4) : "IDL:" + text + ":1.0";
 }
 
+// An argument's value, also of one that is passed by reference. Null when its variable has gone.
 const OBDATA* value_of(ObThis* s, const OBDATA& argument) {
-  return argument.is_reference() ? ot_ref_place(s, *argument.ref) : &argument;
+  if (argument.is_reference()) return ot_ref_place(s, *argument.ref);
+  return &argument;
 }
 
 // ---- The request
@@ -95,15 +101,16 @@ bool VEK_MARSHALING::writeInvokeRequest(ObThis* s, const ClassPlace& type, std::
   for (size_t i = 0; i < arguments.size(); ++i) {
     const OBDATA* const value = value_of(s, arguments[i]);
     const ComponentRoutine::Argument& declared = routine_->arguments[i];
-    if (!value || (!declared.out && !writer.write(*value, declared.type))) return false;
+    if (!value) return false;
+    if (!declared.out && !writer.write(*value, declared.type)) return false;
     null_marks.push_back(value->is_null());
   }
   if (routine_->null_marks) writer.write_null_marks(null_marks);
   return true;
 }
 
-// Two functions of every component need no request, or one of the ORB's own. False: it is none of them. `local_` tells
-// whether there is an answer.
+// Two functions of every component need no request, or one of the ORB's own. False: the call is for neither of them.
+// `local_` tells whether there is an answer.
 bool VEK_MARSHALING::answer_here(ObThis* s, std::span<const OBDATA> arguments) {
   const bool narrow = operation_ == "_narrow__LRCfluxobject__CXS";
   if (!narrow && operation_ != "_is_a__BXS") return false;
@@ -117,6 +124,8 @@ bool VEK_MARSHALING::answer_here(ObThis* s, std::span<const OBDATA> arguments) {
   if (narrow) local_result_ = node_long(is_one ? narrowed : other_interface);
   else local_result_ = node_boolean(is_one);
   if (!narrow || !is_one) return true;
+
+  // The script's variable gets a proxy of its own class for the same object.
   RefPackage* const variable = arguments[0].ref;
   const ClassPlace wanted = ob_find_class(s, class_handle(variable->group, variable->type));
   OB_OBJECT_REMOTE* proxy = nullptr;
@@ -131,20 +140,22 @@ bool VEK_MARSHALING::answer_here(ObThis* s, std::span<const OBDATA> arguments) {
   return true;
 }
 
+// Fields are read and written by the operations "_get_NAME" and "_set_NAME".
 bool VEK_MARSHALING::writePropertyRequest(ObThis* s, const ClassPlace& type, std::span<const OBDATA> arguments) {
   for (const FieldInfo& field : ob_get_type_field_info(s, type, true)) {
     if (field.slot != call.number) continue;
     const ValueType declared = type_of_place(type.entry->image[field.slot]);
     const bool reads = call.kind == RemoteCall::get_field;
     operation_ = (reads ? "_get_" : "_set_") + to_utf8(field.name);
-    const TracedValue traced(trace_.get(),
-                             reads ? u"Write GetProp Request: %u.%s(%s)\r\n" : u"Write SetProp Request: %u.%s(%s)\r\n",
-                             call.target, field.name, ot_get_class_name(s, declared.node));
+    const char16_t* const line =
+        reads ? u"Write GetProp Request: %u.%s(%s)\r\n" : u"Write SetProp Request: %u.%s(%s)\r\n";
+    const TracedValue traced(trace_.get(), line, call.target, field.name, ot_get_class_name(s, declared.node));
     if (reads) {
       result_ = declared;
       return true;
     }
-    return arguments.size() == 1 && ComponentValueWriter(s, stream_, trace_.get()).write(arguments[0], declared);
+    if (arguments.size() != 1) return false;
+    return ComponentValueWriter(s, stream_, trace_.get()).write(arguments[0], declared);
   }
   return false;
 }
@@ -164,7 +175,7 @@ int32_t VEK_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
     return call_done;
   }
   if (s->engine.pending_exception) return call_failed;
-  if (stream_.status == orb::fine) stream_.status = orb::marshal;
+  if (stream_.status == orb::fine) stream_.status = orb::marshal;  // it was no answer to this call
   return failed(s, arrivals, result);
 }
 
@@ -175,6 +186,7 @@ bool VEK_MARSHALING::readInvokeReply(ObThis* s, Arrivals& arrivals, std::span<co
   std::vector<std::pair<size_t, OBDATA>> changed;
   std::vector<bool> null_marks;
   bool done = reader.read(result_, result);
+  // Behind the result come those arguments that are passed by reference, and perhaps which of all are null.
   for (size_t i = 0; i < arguments.size() && done; ++i) {
     if (!routine_ || routine_->arguments[i].mode != Parameter::by_reference) continue;
     OBDATA value;
@@ -185,16 +197,19 @@ bool VEK_MARSHALING::readInvokeReply(ObThis* s, Arrivals& arrivals, std::span<co
     done = reader.read_null_marks(arguments.size(), null_marks);
     if (done && null_marks[0]) make_null(s, result);
   }
-  for (auto& [i, value] : changed) {
-    if (done && !null_marks.empty() && null_marks[i + 1]) make_null(s, value);
-    if (done) ot_assign_ref_any(s, arguments[i].ref, value);
-    else drop_value(s, value);
-  }
+
   if (!done) {
+    for (auto& [i, value] : changed) drop_value(s, value);
     drop_value(s, result);
     result = node_null(type_any);
+    return false;
   }
-  return done;
+  for (auto& [i, value] : changed) {
+    const bool is_null = !null_marks.empty() && null_marks[i + 1];  // the result's mark comes first
+    if (is_null) make_null(s, value);
+    ot_assign_ref_any(s, arguments[i].ref, value);
+  }
+  return true;
 }
 
 // Scripts count on the function's type, whatever the event has put into its variable.
@@ -208,6 +223,7 @@ void VEK_MARSHALING::take_declared_type(ObThis* s, OBDATA& result) const {
   result = converted;
 }
 
+// The event `error` of the connection or orb decides what a failed call comes to; without one it raises an exception.
 int32_t VEK_MARSHALING::failed(ObThis* s, Arrivals& arrivals, OBDATA& result) {
   const std::shared_ptr<CallOwner> owner = link_->owner.lock();
   const ReceivedException exception = read_exception(s, stream_, arrivals, link_, [&] {
@@ -217,7 +233,7 @@ int32_t VEK_MARSHALING::failed(ObThis* s, Arrivals& arrivals, OBDATA& result) {
   result = node_null(type_any);
   switch (ask_error_event(s, owner ? owner->script() : nullptr, exception.error, result)) {
     case ErrorAction::fail: break;
-    case ErrorAction::ignore:
+    case ErrorAction::ignore:  // the call answers null
       result = result_.node;
       result.flags |= flag_null;
       return call_done;

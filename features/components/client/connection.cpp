@@ -6,6 +6,7 @@
 namespace kx {
 namespace {
 
+// The driver. As the owner of its link it also knows to whom a failed call is told.
 class VekConnection final : public ObConnection, public CallOwner, public std::enable_shared_from_this<VekConnection> {
  public:
   explicit VekConnection(const std::shared_ptr<ObConnectObject>& object)
@@ -39,7 +40,8 @@ class VekConnection final : public ObConnection, public CallOwner, public std::e
   // A property that is set to something.
   std::optional<std::u16string> find(std::u16string_view name) const {
     std::optional<std::u16string> value = properties_->find(name);
-    return value && !value->empty() ? value : std::nullopt;
+    if (value && value->empty()) value.reset();
+    return value;
   }
   std::u16string complete(std::u16string_view name) const;
   SmiError log_in(const std::u16string& location, const std::u16string& user, orb::Ref& server) const;
@@ -54,7 +56,8 @@ std::string address_of(std::u16string_view location) {
   const std::string text = to_utf8(location);
   for (const char* whole : {"IOR:", "corbaloc:", "corbaname:"})
     if (text.starts_with(whole)) return text;
-  return text.find("//") == std::string::npos ? "iiop://" + text : text;
+  const bool has_protocol = text.find("//") != std::string::npos;
+  return has_protocol ? text : "iiop://" + text;
 }
 
 SmiError VekConnection::connect(ObThis*) {
@@ -70,6 +73,7 @@ SmiError VekConnection::connect(ObThis*) {
   return {};
 }
 
+// What has gone wrong is told as exactly as the ORB lets us see it: a script may try another server, or ask a person.
 SmiError VekConnection::log_in(const std::u16string& location, const std::u16string& user, orb::Ref& server) const {
   if (!vek_start_orb(properties_->getOrbArguments())) return smi_error(smi_not_connected);
   orb::take_opened_connections();  // those of earlier calls
@@ -80,14 +84,14 @@ SmiError VekConnection::log_in(const std::u16string& location, const std::u16str
   if (why == orb::no_permission) return smi_error(smi_refused, user);
   if (!opened.refused.empty())
     return smi_error(smi_communication, u"the server's certificate is refused: " + to_utf16(opened.refused));
-  if (why == orb::comm_failure || (why == orb::transient && opened.any))
-    return smi_error(smi_communication, u"the server has closed the connection");
+  const bool has_hung_up = why == orb::comm_failure || (why == orb::transient && opened.any);
+  if (has_hung_up) return smi_error(smi_communication, u"the server has closed the connection");
   if (why == orb::transient) return smi_error(smi_not_found, location);
   if (why == orb::no_resources || why == orb::no_response) return smi_error(smi_busy, location);
   return server ? SmiError() : smi_error(smi_not_connected);
 }
 
-// Proxies that came over the connection end with it. Without this the last of them does it.
+// Proxies that came over the connection end with it. If a script never calls this, the last of them ends the login.
 SmiError VekConnection::disconnect(ObThis* s) {
   ob_send_changed_values(s);  // of the objects that end here
   const std::shared_ptr<VekSession> session = std::exchange(session_, nullptr);
@@ -99,10 +103,13 @@ SmiError VekConnection::disconnect(ObThis* s) {
 
 // Names without a package belong to the application's.
 std::u16string VekConnection::complete(std::u16string_view name) const {
+  const bool has_package = name.find(u'/') != name.npos;
   const std::optional<std::u16string> package = find(u"__ApplicationName");
-  return name.find(u'/') != name.npos || !package ? std::u16string(name) : *package + u"/" + std::u16string(name);
+  if (has_package || !package) return std::u16string(name);
+  return *package + u"/" + std::u16string(name);
 }
 
+// Without a name, the component is called like the class of its proxy.
 SmiError VekConnection::createInstance(ObThis* s, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                        OB_OBJECT_BASE*& made) {
   if (!session_) return smi_error(smi_not_connected);
@@ -112,6 +119,7 @@ SmiError VekConnection::createInstance(ObThis* s, std::optional<std::u16string_v
   return code ? smi_error(smi_no_object, name.value_or(proxy)) : SmiError();
 }
 
+// Without a name, the component is found by the name of its home's class.
 SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                OB_OBJECT_BASE*& made) {
   if (!session_) return smi_error(smi_not_connected);
@@ -122,9 +130,11 @@ SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> nam
   return code ? smi_error(smi_no_object, component) : SmiError();
 }
 
-// The server's repository tells it. True when it can't be asked.
+// The server's repository tells what the component is made of. True when it can't be asked.
 bool VekConnection::isScriptComponent(std::u16string_view component) const {
-  if (find(u"EJBHome") || (component.find(u'/') == component.npos && !find(u"__ApplicationName"))) return false;
+  if (find(u"EJBHome")) return false;
+  const bool has_package = component.find(u'/') != component.npos;
+  if (!has_package && !find(u"__ApplicationName")) return false;
   if (!session_) return true;
   orb::Stream stream;
   stream.put(std::string("Tamrix/Repository"));
@@ -132,6 +142,7 @@ bool VekConnection::isScriptComponent(std::u16string_view component) const {
   const orb::Ref repository = stream.get<orb::Ref>();
   stream.out = {std::string("component"), to_utf8(complete(component))};
   if (orb::invoke(repository, "lookup", stream)) return true;
+  // The answer is a list of names and values, with its length in front.
   bool script = true;
   for (uint32_t left = stream.get<uint32_t>(); left && !stream.status; --left) {
     const std::string name = stream.get<std::string>();
@@ -150,6 +161,7 @@ std::shared_ptr<VekSession> vek_session_of(ObConnection& connection) {
 
 }  // namespace kx
 
+// The class connection finds its drivers by names like this one.
 extern "C" std::shared_ptr<kx::ObConnection> kx_tamrix_connection(kx::ObThis*,
                                                                   const std::shared_ptr<kx::ObConnectObject>& object) {
   return std::make_shared<kx::VekConnection>(object);

@@ -9,6 +9,7 @@
 
 namespace kx {
 
+// The event gets the error, and a variable for what the call is to return instead.
 ErrorAction ask_error_event(ObThis* s, OB_OBJECT_BASE* script, const ErrorStruct& error, OBDATA& substitute) {
   using namespace ids::exceptionaction;
   if (!script) return ErrorAction::fail;

@@ -16,6 +16,7 @@ constexpr int32_t no_orb = -1;
 constexpr int32_t no_proxy = -3;
 constexpr int32_t no_reference = -6;
 
+// What a script's object of these classes stands for.
 class TamrixOrbObject final : public CallOwner {
  public:
   explicit TamrixOrbObject(OB_OBJECT_BASE* script) : script_(script) {}
@@ -28,7 +29,7 @@ class TamrixOrbObject final : public CallOwner {
   OB_OBJECT_BASE* const script_;
 };
 
-// Each object has a number, which only counts in the very object that it was given to.
+// Each object has a number, which only counts in the very object that it was given to: a script may copy the field.
 struct Orbs : FeatureState {
   std::map<uint32_t, std::shared_ptr<TamrixOrbObject>> all;
   uint32_t last = 0;
@@ -38,20 +39,24 @@ std::shared_ptr<TamrixOrbObject> orb_object(ObThis* s) {
   OB_OBJECT_BASE* const script = ot_get_curr_obinst_expr(s);
   const auto& all = state_of<Orbs>(s).all;
   const auto found = all.find(ob_get_ulong_field(script, ids::orb::handle));
-  return found != all.end() && found->second->script() == script ? found->second : nullptr;
+  if (found == all.end() || found->second->script() != script) return nullptr;
+  return found->second;
 }
 
+// The variable gets a proxy of its own class.
 int32_t make_proxy(ObThis* s, const std::shared_ptr<TamrixOrbObject>& object, orb::Ref reference,
                    RefPackage* variable) {
   if (!reference) return no_reference;
   const ClassPlace type = ob_find_class(s, class_handle(variable->group, variable->type));
-  OB_RUNTIME_CLASS* const known = type.is_object() ? ob_get_runtime_class(s, type.group, type.id()) : nullptr;
-  OB_OBJECT_REMOTE* const proxy =
-      known ? object->link->make_proxy(s, {std::move(reference), known->name}, *known) : nullptr;
-  return proxy && ot_assign_ref_obinst(s, variable, proxy) ? done : no_proxy;
+  if (!type.is_object()) return no_proxy;
+  OB_RUNTIME_CLASS* const known = ob_get_runtime_class(s, type.group, type.id());
+  if (!known) return no_proxy;
+  OB_OBJECT_REMOTE* const proxy = object->link->make_proxy(s, {std::move(reference), known->name}, *known);
+  if (!proxy) return no_proxy;
+  return ot_assign_ref_obinst(s, variable, proxy) ? done : no_proxy;
 }
 
-// `find` makes a reference of the text.
+// The frame of a function (text, variable): `find` makes a reference of the text.
 template <class Find>
 int32_t answer_with_proxy(ObThis* s, Find&& find) {
   const auto object = orb_object(s);
@@ -69,7 +74,9 @@ int32_t DKXORB_Create(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* const script = ot_get_curr_obinst_expr(s);
   if (!object_is_a(s, script, class_handle(s->typedef_group_id, ids::type::tamrixorb))) return 0;
   Orbs& orbs = state_of<Orbs>(s);
-  while (!++orbs.last || orbs.all.contains(orbs.last)) {}
+  do {
+    ++orbs.last;
+  } while (orbs.last == 0 || orbs.all.contains(orbs.last));
   orbs.all[orbs.last] = std::make_shared<TamrixOrbObject>(script);
   return Arguments(s).answer(node_long(int32_t(orbs.last)));
 }
@@ -99,7 +106,8 @@ int32_t DKXORB_StringToObject(ObThis* s, uint32_t) {
 // A name such as "NameService" is one of those that the options ORBInitRef have given.
 int32_t DKXORB_ResolveInitialReferences(ObThis* s, uint32_t) {
   return answer_with_proxy(s, [](const std::string& text) {
-    return orb::from_text(text.find(':') == std::string::npos ? "corbaloc:rir:/" + text : text);
+    const bool is_name = text.find(':') == std::string::npos;
+    return orb::from_text(is_name ? "corbaloc:rir:/" + text : text);
   });
 }
 

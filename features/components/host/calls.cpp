@@ -35,6 +35,7 @@ void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& m
   OB_RUNTIME_CLASS& type = *object.getClassInfo();
   const ClassPlace place{type.group, type.entry};
   std::map<uint16_t, std::string> functions;  // by their slots: the name alone
+  // Routines, by their whole names.
   for (const PrototypePlace& declared : ob_get_type_proto_names(s, place, RoutineFilter::both, true)) {
     const PrototypePlace p = ob_type_vtable_module_srch(s, place, declared.slot);
     if (!p || !is_for_clients(p)) continue;
@@ -44,6 +45,8 @@ void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& m
     functions[declared.slot] = lower_case((routine->event ? "KXEVT_" : "") + name);
     methods.emplace(lower_case(routine->operation), Method{Method::call, declared.slot});
   }
+
+  // Their short names, as far as these are clear.
   std::map<std::string, int> overloads;
   for (const auto& [slot, name] : functions) ++overloads[name];
   for (const auto& [slot, name] : functions) {
@@ -52,12 +55,15 @@ void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& m
     methods.emplace(name, Method{Method::call, slot});
     methods.emplace(name + "__n", Method{Method::call, slot});
   }
+
+  // Public fields, some of which are read and written by functions.
   for (const FieldInfo& field : ob_get_type_field_info(s, place)) {
     if (field.owner.is_system() || field.access() != access_public) continue;
     const FieldPlace access = ob_type_field_ref(s, field.owner, field.name);
     const std::string name = lower_case(to_utf8(field.name));
     const auto add = [&](const char* operation, Method::Kind kind, FieldFunction::Kind function) {
-      const uint16_t slot = field.indirect() ? ob_find_field_function(s, access, function).slot : field.slot;
+      uint16_t slot = field.slot;
+      if (field.indirect()) slot = ob_find_field_function(s, access, function).slot;
       if (slot != no_entry) methods.emplace(operation + name, Method{kind, slot, field.indirect()});
     };
     if (access && !access.read_access()) add("_get_", Method::get_field, FieldFunction::get);
@@ -68,9 +74,11 @@ void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& m
 std::optional<Method> Instance::find(std::string_view operation) const {
   std::string wanted = lower_case(operation);
   // There have been clients that wrote something else for the "t_" of "_get_NAME" and "_set_NAME".
-  if (wanted.size() > 5 && (wanted.starts_with("_ge") || wanted.starts_with("_se"))) wanted.replace(3, 2, "t_");
+  const bool is_field = wanted.starts_with("_ge") || wanted.starts_with("_se");
+  if (is_field && wanted.size() > 5) wanted.replace(3, 2, "t_");
   const auto found = methods_->find(wanted);
-  return found == methods_->end() ? std::nullopt : std::optional(found->second);
+  if (found == methods_->end()) return {};
+  return found->second;
 }
 
 namespace {
@@ -81,10 +89,14 @@ class ClientArguments {
   ClientArguments(ObThis* s, const ComponentRoutine& routine)
       : list(s), marks(routine.arguments.size() + 1), s_(s), routine_(routine) {}
 
+  // False when the request doesn't fit the declaration.
   bool read(ComponentValueReader& reader, bool null_marks) {
     for (const ComponentRoutine::Argument& declared : routine_.arguments) {
       OBDATA value = node_empty(type_any);
-      if (!(declared.out ? make_empty(declared.type, value) : reader.read(declared.type, value))) return false;
+      bool known;
+      if (declared.out) known = make_empty(declared.type, value);
+      else known = reader.read(declared.type, value);
+      if (!known) return false;
       if (declared.mode == Parameter::readonly) {
         list.add_readonly(value);
       } else if (declared.mode == Parameter::by_reference) {
@@ -95,12 +107,15 @@ class ClientArguments {
       }
     }
     if (null_marks && !reader.read_null_marks(list.size(), marks)) return false;
-    for (size_t i = 0; i < list.size(); ++i)
-      if (marks[i + 1]) make_null(list[i].is_reference() ? *list[i].ref->target.place : list[i]);
+    for (size_t i = 0; i < list.size(); ++i) {
+      if (!marks[i + 1]) continue;
+      OBDATA& value = list[i].is_reference() ? *list[i].ref->target.place : list[i];
+      make_null(value);
+    }
     return true;
   }
 
-  // What those passed by reference are now.
+  // Sends back what the arguments passed by reference are now.
   bool write(ComponentValueWriter& writer) {
     for (size_t i = 0; i < list.size(); ++i) {
       if (!list[i].is_reference()) continue;
@@ -119,8 +134,8 @@ class ClientArguments {
     value = type.node;
     const OB_CLASS_HNDL handle = class_handle(type.node.group, type.node.type);
     if (type.array) {
-      value.array = type.array->unbounded ? ot_array_create_unbounded(s_, handle, type.node.flags, 0)
-                                          : ot_array_create_bounded(s_, handle, type.node.flags, type.array->bounds);
+      if (type.array->unbounded) value.array = ot_array_create_unbounded(s_, handle, type.node.flags, 0);
+      else value.array = ot_array_create_bounded(s_, handle, type.node.flags, type.array->bounds);
       value.flags |= flag_array;
       return value.array;
     }
@@ -128,6 +143,7 @@ class ClientArguments {
     value.object = ob_create_object(s_, handle);
     return value.object;
   }
+  // The way in which the argument is passed stays.
   void make_null(OBDATA& node) {
     const uint16_t mode = node.flags & mode_mask;
     node.flags &= uint16_t(~mode_mask);
@@ -157,8 +173,8 @@ void Instance::call(orb::Stream& stream, const Method& method, std::u16string_vi
     case Method::call: done = call_routine(stream, reader, writer, method.place, operation.ends_with(u"__N")); break;
     case Method::get_field: {
       OBDATA value;
-      done = object_.object->getField(method.place, value) >= 0 &&
-             (s_->engine.pending_exception || writer.write(value, type_of_place(value)));
+      done = object_.object->getField(method.place, value) >= 0;
+      if (done && !s_->engine.pending_exception) done = writer.write(value, type_of_place(value));
       break;
     }
     case Method::set_field: {
@@ -194,10 +210,11 @@ bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, C
   const KeptValue kept(s_, result);
   bool done = status >= 0 && !s_->engine.pending_exception && !signalled_;
   if (done) {
+    // The answer: the result, the arguments that are passed by reference, and which of all are null.
     const bool has_result = routine->result.node.type != type_void;
     if (!returned.all.empty()) done = write_returned(stream, *routine, returned.all);
-    else done = !has_result || writer.write(result, routine->result);
-    done = done && arguments.write(writer);
+    else if (has_result) done = writer.write(result, routine->result);
+    if (done) done = arguments.write(writer);
     if (!done && !stream.status && !s_->engine.pending_exception) stream.fail(orb::marshal);
     arguments.marks[0] = has_result && returned.all.empty() && result.is_null();
     if (!reader.had_nested_marks()) writer.leave_out_nested_marks();
@@ -215,7 +232,9 @@ bool Instance::write_returned(orb::Stream& stream, const ComponentRoutine& routi
   if (type == ids::type::resultset) return write_rows(stream, *all.back());
   if (type != ids::type::resultsets) return false;
   stream.put(uint32_t(all.size()));
-  return std::ranges::all_of(all, [&](const auto& rows) { return write_rows(stream, *rows); });
+  for (const std::shared_ptr<IKX_NativeResultSet>& rows : all)
+    if (!write_rows(stream, *rows)) return false;
+  return true;
 }
 
 // Own exceptions of the application are answers like others; errors drop what the transaction has done. An object that
@@ -223,7 +242,8 @@ bool Instance::write_returned(orb::Stream& stream, const ComponentRoutine& routi
 void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_view operation) {
   bool error = stream.has_failed();
   std::u16string why;
-  if (OB_OBJECT_BASE* const thrown = std::exchange(s_->engine.pending_exception, nullptr)) {
+  OB_OBJECT_BASE* const thrown = std::exchange(s_->engine.pending_exception, nullptr);
+  if (thrown) {
     const KeptValue kept(s_, thrown);
     error = object_is_a(s_, thrown, class_handle(s_->typedef_group_id, ids::type::runtimeerror));
     write_exception(s_, stream, *thrown, component->settings.package);
@@ -238,20 +258,23 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
   }
   signalled_.reset();
   if (!error) return;
-  const bool broken = stream.status == orb::user_exception;
-  if (broken)
+
+  const bool broken = stream.status == orb::user_exception;  // in a script, not on the way
+  if (broken) {
     log_line(u"KX Runtime Error Occurs when try to invoke KX method %s in %s/%s. %s", operation,
              component->settings.package, component->settings.name, why);
-  failed_ |= broken;
+    failed_ = true;
+  }
   if (!errors_roll_back()) return;
   if (current_transaction()) current_transaction()->mark_rollback();
   else if (vote_ == set_complete) vote_ = set_abort;
-  if (broken && find_event(u"kxm_component_canbepooled")) done_ = true;
   if (!broken) return;
+  if (find_event(u"kxm_component_canbepooled")) done_ = true;
+
   // What the database will take another time isn't the client's fault: it may ask again, if nothing remains.
   const WorkFate fate = rtdb_fate(s_);
-  const bool is_undone = fate == WorkFate::undone ||
-                         (fate == WorkFate::later && component->has_had_database() && (current_transaction() || done_));
+  bool is_undone = fate == WorkFate::undone;
+  if (fate == WorkFate::later && component->has_had_database()) is_undone = current_transaction() || done_;
   if (is_undone) stream.fail(orb::transaction_rolledback);
   if (fate == WorkFate::unknown) stream.fail(orb::comm_failure);
 }

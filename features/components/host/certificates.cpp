@@ -39,6 +39,7 @@ enum Outcome : int32_t {
 constexpr int32_t trusted = 1;
 constexpr int32_t not_trusted = 2;
 
+// The class that a session has registered for the questions.
 struct Callback : FeatureState {
   explicit Callback(ObThis* s) : session(s) {}
   ~Callback() override;
@@ -99,8 +100,10 @@ std::optional<std::u16string> ask_for_text(std::u16string_view function, CallArg
   return text;
 }
 
+// The first argument of all questions, which has never said anything.
 OBDATA no_session_info(const ObThis* s) { return node_object(nullptr, ids::type::corbaobject, s->typedef_group_id); }
 
+// Whether the script trusts a certificate that the ORB doesn't. It is asked on the thread that calls.
 bool decide(const std::string& subject, int reason) {
   ObThis* const s = rt_get_current_this();
   if (!s) return false;
@@ -121,6 +124,7 @@ int32_t set_callback(ObThis* s, std::u16string_view name) {
   return accepted;
 }
 
+// Of a folder's keys the script chooses one, and it is asked for the password of an encrypted one.
 int32_t set_key(ObThis* s, const std::u16string& value) {
   namespace fs = std::filesystem;
   std::error_code error;

@@ -8,6 +8,7 @@ std::shared_ptr<Transaction> ClientTransactions::find(uint32_t number) const {
   return found == all_.end() ? nullptr : found->second;
 }
 
+// All operations take one number, of which `begin` makes a time.
 void ClientTransactions::serve(orb::Stream& stream, std::string_view operation) {
   const uint32_t given = stream.get<uint32_t>();
   if (stream.status) return;
@@ -15,22 +16,28 @@ void ClientTransactions::serve(orb::Stream& stream, std::string_view operation) 
     constexpr size_t most = 1000;
     const std::lock_guard lock(mutex_);
     if (closed_ || all_.size() >= most) return stream.fail(orb::no_resources);
-    while (!++last_ || all_.contains(last_)) {}
+    do {
+      ++last_;
+    } while (last_ == 0 || all_.contains(last_));
     all_[last_] = std::make_shared<Transaction>(nullptr, std::chrono::seconds(given));
     return stream.put(last_);
   }
+
   const std::shared_ptr<Transaction> one = find(given);
   if (!one) return stream.fail(orb::invalid_transaction);
   if (operation == "get_transaction_name") return stream.put(one->name);
   if (operation == "rollback_only") one->mark_rollback();
   if (operation == "rollback_only" || operation == "get_status") return stream.put(int16_t(one->status()));
-  if (operation != "commit" && operation != "rollback") return stream.fail(orb::bad_operation);
-  const Transaction::Outcome outcome = operation == "commit" ? one->commit() : one->rollback();
+  Transaction::Outcome outcome;
+  if (operation == "commit") outcome = one->commit();
+  else if (operation == "rollback") outcome = one->rollback();
+  else return stream.fail(orb::bad_operation);
   const std::lock_guard lock(mutex_);
   all_.erase(given);
   stream.put(int16_t(outcome));
 }
 
+// Rolling back asks databases, so it comes without the lock.
 void ClientTransactions::end_late() {
   std::map<uint32_t, std::shared_ptr<Transaction>> all;
   {
@@ -41,6 +48,7 @@ void ClientTransactions::end_late() {
     if (one->is_late()) one->rollback();
 }
 
+// No new one begins afterwards: a call of the client may still be on its way.
 void ClientTransactions::end_all() {
   std::map<uint32_t, std::shared_ptr<Transaction>> all;
   {

@@ -28,11 +28,13 @@ using Clock = std::chrono::steady_clock;
 
 // ---- Errors in the machine itself. What they leave behind may be anything, so the process ends unless told otherwise.
 
+// The environment's variables are the settings of the process.
 std::u16string setting(const char* name) {
   const char* const value = std::getenv(name);
   return to_utf16(value ? value : "");
 }
 
+// Logs the error, and ends the process as the variable KXOnFatalError says.
 void fatal_error(const Component& c, std::u16string_view doing, std::string_view what) {
   log_line(u"Fatal Error Occurs when try to %s %s/%s.", doing, c.settings.package, c.settings.name);
   log_line(u"%s", to_utf16(what));
@@ -64,6 +66,7 @@ bool guarded(const Component& c, std::u16string_view doing, Work&& work) {
   return true;
 }
 
+// By the object ContextKeyword a script reads the settings of its component.
 struct KeywordService final : HostService {
   explicit KeywordService(std::shared_ptr<Component> c) : component(std::move(c)) {}
   int32_t getKeywords(ObThis*, std::u16string_view keyword, std::vector<std::u16string>& values) override {
@@ -117,9 +120,11 @@ std::shared_ptr<Instance> Component::take(const Client& client) {
 
 std::shared_ptr<Instance> Component::make(const Client& client) {
   const auto one = std::make_shared<Instance>(shared_from_this());
-  return one->initialize(client) ? one : nullptr;
+  if (!one->initialize(client)) return nullptr;
+  return one;
 }
 
+// Only so many are kept; the others end with their last holder.
 void Component::keep(std::shared_ptr<Instance> one) {
   constexpr size_t most = 100;
   const std::lock_guard lock(mutex_);
@@ -183,6 +188,7 @@ void Component::retire() {
 
 // ---- Whoever works in a session owns it meanwhile
 
+// The thread has the object's session as long as a visit lasts. False when another one didn't leave in time.
 class Instance::Visit {
  public:
   explicit Visit(Instance& i) : lock_(i.mutex_, std::chrono::seconds(30)) {
@@ -229,6 +235,7 @@ void Instance::learn_methods(OB_OBJECT_BASE& object) {
   component->methods_ = methods_;
 }
 
+// Makes the session and the object in it. False when that fails; the reason is in the log.
 bool Instance::initialize(const Client& client) {
   const std::lock_guard lock(mutex_);
   const ComponentSettings& c = component->settings;
@@ -247,12 +254,15 @@ bool Instance::initialize(const Client& client) {
     const ThreadBinding binding(nullptr);
     s_ = FN_RuntimeCreate({.application = c.application, .libraries = c.libraries, .loader = loader});
     if (!s_) return log_line(u"KX Unable to create session for %s", c.class_name);
+
+    // All this must be there before the object's constructor runs.
     s_->server_component = true;
     s_->host_error_callback = on_error;
     ob_set_session_icontext(s_, std::shared_ptr<HostContext>(std::shared_ptr<void>(), this));
     if (c.debug) api::prepare_debugging(s_);
     link_ = std::make_shared<VekSession>();
     client_ = &client;
+
     const Visit visit(*this);
     OB_OBJECT_BASE* const object = rt_create_obinst(s_, c.class_name);
     if (s_->engine.pending_exception) {
@@ -266,10 +276,8 @@ bool Instance::initialize(const Client& client) {
     client_ = nullptr;
     forget_error();
   });
-  if (log_everything() || !made)
-    log_line(made ? u"CKX_Object::Initialize: CreateInstance succeeded for %s"
-                  : u"CKX_Object::Initialize: CreateInstance failed for %s",
-             c.class_name);
+  if (!made) log_line(u"CKX_Object::Initialize: CreateInstance failed for %s", c.class_name);
+  else if (log_everything()) log_line(u"CKX_Object::Initialize: CreateInstance succeeded for %s", c.class_name);
   return made;
 }
 
@@ -299,13 +307,15 @@ std::optional<uint16_t> Instance::find_event(std::u16string_view event) const {
   if (!object_.object) return {};
   const OB_RUNTIME_CLASS& type = *object_.object->getClassInfo();
   const uint16_t slot = ob_get_event_id_from_token(*type.entry, FN_SysEvtSrch(event));
+  if (slot == no_entry) return {};
   const auto has_script = [&](const OB_RUNTIME_CLASS* c) {
     return c && ob_does_event_script_exist(s_, {c->group, c->entry}, slot, false);
   };
-  if (slot == no_entry || (!has_script(&type) && !has_script(type.parent))) return {};
+  if (!has_script(&type) && !has_script(type.parent)) return {};
   return slot;
 }
 
+// Whatever type the script has declared for the event's answer.
 static int32_t answered(const OBDATA& result) {
   if (result.is_null()) return 0;
   switch (result.type) {
@@ -315,6 +325,7 @@ static int32_t answered(const OBDATA& result) {
   }
 }
 
+// Runs one of these events, if there is a script for it.
 std::optional<int32_t> Instance::trigger(std::u16string_view event) {
   const std::optional<uint16_t> slot = find_event(event);
   if (!slot) return {};
@@ -364,11 +375,14 @@ void Instance::deactivate() {
   forget_error();
   done_ = false;
   // Transactions that still hold this object end, since nobody can go on with them.
-  if (const std::shared_ptr<Transaction> others = waits_for()) others->rollback();
-  if (transaction_) std::exchange(transaction_, {})->rollback();
+  const std::shared_ptr<Transaction> others = waits_for();
+  if (others) others->rollback();
+  const std::shared_ptr<Transaction> open = std::exchange(transaction_, {});
+  if (open) open->rollback();
   for (const auto& [handle, transaction] : std::exchange(own.suspended, {})) transaction->rollback();
 }
 
+// Whether the object can serve another client: its script says so, and its database is there.
 bool Instance::canReuse() {
   if (component->settings.live_edit || halted_ || failed_ || lacks_database_) return false;
   const Visit visit(*this);
@@ -415,9 +429,9 @@ void Instance::offer_to_debugger() {
     debugged_ = api::new_value(s_, object_);
   }
   const ComponentSettings& c = component->settings;
-  if (auto* const notify = of_debugger<KXDebugNotify>("DebugNotify"))
-    notify(to_utf8(c.package).c_str(), to_utf8(c.name).c_str(), api::handle_of(s_), debugged_);
-  else log_line(u"%s is to be debugged, but there is no library kxvek100.dll for that.", c.full_name);
+  auto* const notify = of_debugger<KXDebugNotify>("DebugNotify");
+  if (!notify) return log_line(u"%s is to be debugged, but there is no library kxvek100.dll for that.", c.full_name);
+  notify(to_utf8(c.package).c_str(), to_utf8(c.name).c_str(), api::handle_of(s_), debugged_);
 }
 
 void Instance::tell_debugger(KXDebugEvent event) {
@@ -430,8 +444,12 @@ void Instance::tell_debugger(KXDebugEvent event) {
 Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operation, const Client& client) {
   const std::shared_ptr<Instance> self = shared_from_this();
   const Visit visit(*this);
-  if (!visit || !object_.object) {
-    stream.fail(visit ? orb::object_not_exist : orb::transient);
+  if (!visit) {
+    stream.fail(orb::transient);
+    return served;
+  }
+  if (!object_.object) {
+    stream.fail(orb::object_not_exist);
     return served;
   }
   const std::u16string name = to_utf16(operation);
@@ -446,12 +464,19 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
 
   // A call that comes back by way of others belongs to the one that is running.
   const Client* const outer_client = std::exchange(client_, &client);
-  if (!outer_client && !transaction_) vote_.reset();  // a vote to keep a transaction open counts until the next vote
-  if (!outer_client) done_ = false;
+  if (!outer_client) {
+    if (!transaction_) vote_.reset();  // a vote to keep a transaction open counts until the next vote
+    done_ = false;
+  }
+
+  // The call works in its caller's transaction, or in that which the last one has left open, or in a new one.
   std::shared_ptr<Transaction>& current = current_transaction();
   const std::shared_ptr<Transaction> outer = current;
   const bool owner = !outer && (transaction_ || component->settings.transactional);
-  if (owner) current = transaction_ ? std::exchange(transaction_, {}) : std::make_shared<Transaction>();
+  if (owner) {
+    current = std::exchange(transaction_, {});
+    if (!current) current = std::make_shared<Transaction>();
+  }
   const std::shared_ptr<Transaction> ours = current;
   if (ours && !ours->join(self)) {
     client_ = outer_client;
@@ -471,7 +496,7 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
     }
   }
   if (current && current != ours) current->rollback();  // a script has begun it and forgotten it
-  if (answer != served) {
+  if (answer != served) {                               // another object may get the call, so everything is as it was
     if (ours) ours->leave(*this);
     joined_.reset();
     endWork(false);
@@ -479,14 +504,17 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
     client_ = outer_client;
     return answer;
   }
+
+  // What the call has done in databases is kept or dropped, unless that is for somebody further up to say.
   has_served_ = true;
   current = ours;
   const bool works_alone = !ours && !outer_client;
   if (owner) {
     end_transaction(stream);
   } else if (works_alone && done_) {
-    const bool ended = endWork(vote_ == set_complete);
-    if (!ended && vote_ == set_complete) stream.fail(may_have_kept() ? orb::comm_failure : orb::transaction_rolledback);
+    const bool keeps = vote_ == set_complete;
+    const bool ended = endWork(keeps);
+    if (keeps && !ended) stream.fail(may_have_kept() ? orb::comm_failure : orb::transaction_rolledback);
   }
   if (stream.has_failed()) log_refusal(name);
   log_step(u"invoke", !stream.has_failed());
@@ -500,7 +528,8 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
 
 void Instance::answer_refusal(orb::Stream& stream, std::string_view operation) {
   const Visit visit(*this);
-  write_runtime_error(stream, refusal_ ? *refusal_ : _rt_build_error_struct(s_, err_ole_function, to_utf16(operation)));
+  if (refusal_) write_runtime_error(stream, *refusal_);
+  else write_runtime_error(stream, _rt_build_error_struct(s_, err_ole_function, to_utf16(operation)));
   if (current_transaction() && errors_roll_back()) current_transaction()->mark_rollback();
 }
 
@@ -509,6 +538,7 @@ void Instance::log_refusal(std::u16string_view operation) const {
            component->settings.package, component->settings.name);
 }
 
+// The lines that those who debug a server look for.
 void Instance::log_step(std::u16string_view step, bool succeeded) const {
   if (log_everything())
     log_line(u"CKX_Object::%s %s for %s", step, succeeded ? u"succeeded" : u"failed", component->settings.class_name);
@@ -529,8 +559,8 @@ void Instance::end_transaction(orb::Stream& stream) {
   }
   const bool wanted = current->status() == Transaction::active;
   const Transaction::Outcome outcome = current->commit();
-  if (outcome != Transaction::all_done && wanted)
-    stream.fail(outcome == Transaction::mixed ? orb::comm_failure : orb::transaction_rolledback);
+  if (!wanted || outcome == Transaction::all_done) return;
+  stream.fail(outcome == Transaction::mixed ? orb::comm_failure : orb::transaction_rolledback);
 }
 
 std::shared_ptr<Transaction> Instance::waits_for() const {
@@ -548,6 +578,7 @@ bool Instance::isDone() const {
 
 Instance* instance_of(ObThis* s) { return dynamic_cast<Instance*>(ob_get_session_icontext(s).get()); }
 
+// The services that a script gets with getcontextservice. Null for other names.
 OB_OBJECT_BASE* Instance::getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*) {
   const bool keyword = same_name(name, u"Keyword");
   if (!keyword && !same_name(name, u"ContextInformation")) return nullptr;
@@ -560,12 +591,13 @@ OB_OBJECT_BASE* Instance::getService(ObThis* s, std::u16string_view name, OB_OBJ
 
 // What scripts tell may matter to the last digit, but not ten times over.
 void Instance::log(ObThis*, std::u16string_view text) {
-  const std::u16string line = format_text(u"%s for %s: %s", component->settings.full_name,
-                                          client_ ? client_->user.name : std::u16string(u"nobody"), text);
+  const std::u16string client = client_ ? client_->user.name : u"nobody";
+  const std::u16string line = format_text(u"%s for %s: %s", component->settings.full_name, client, text);
   if (log_everything()) write_log(line);
   else write_log_sparingly(line, line);
 }
 
+// A vote counts for the call that is running, and for its transaction.
 bool Instance::vote(ObThis*, Vote vote) {
   if (!client_) return false;  // no call is running
   vote_ = vote;
@@ -598,10 +630,15 @@ int32_t Instance::lookup(ObThis* s, std::u16string_view class_name, const std::u
                          const std::u16string* interface, OB_OBJECT_BASE*& object) {
   const ComponentSettings& c = component->settings;
   std::u16string wanted;
-  if (name) wanted = *name;
-  else wanted = (c.name.empty() ? u"" : c.package + u"/") + std::u16string(vek_component_of_home(class_name));
+  if (name) {
+    wanted = *name;
+  } else {  // a component of the same package
+    if (!c.name.empty()) wanted = c.package + u"/";
+    wanted += vek_component_of_home(class_name);
+  }
   const auto way = std::make_shared<VekSession>(client_ ? client_->session : nullptr);
-  return vek_lookup_component(s, way, wanted, class_name, interface ? *interface : u"", object) == smi_done ? 0 : -1;
+  const uint32_t code = vek_lookup_component(s, way, wanted, class_name, interface ? *interface : u"", object);
+  return code == smi_done ? 0 : -1;
 }
 
 }  // namespace kx::components

@@ -25,6 +25,7 @@ constexpr int16_t not_hosted_or_connected = -2;
 constexpr int16_t no_service = -4;
 constexpr int16_t other_service = -5;
 
+// What a Transaction::Outcome means to scripts.
 int16_t answer_of(int outcome) {
   switch (outcome) {
     case Transaction::all_done: return fine;
@@ -52,6 +53,7 @@ class Service {
 
 // ---- Of a component
 
+// The calling thread has the current one, and those that it calls within this process join it.
 class OwnTransactions final : public Service {
  public:
   explicit OwnTransactions(Instance& self) : self_(self) {}
@@ -79,12 +81,19 @@ class OwnTransactions final : public Service {
     current->mark_rollback();
     return fine;
   }
-  int16_t status() override { return current_transaction() ? current_transaction()->status() : Transaction::none; }
-  std::string name() override { return current_transaction() ? current_transaction()->name : ""; }
+  int16_t status() override {
+    const std::shared_ptr<Transaction>& current = current_transaction();
+    return current ? current->status() : Transaction::none;
+  }
+  std::string name() override {
+    const std::shared_ptr<Transaction>& current = current_transaction();
+    return current ? current->name : "";
+  }
   uint32_t suspend() override {
     std::shared_ptr<Transaction> current = take();
     if (!current) return 0;
-    self_.own.suspended[++self_.own.last] = std::move(current);
+    ++self_.own.last;
+    self_.own.suspended[self_.own.last] = std::move(current);
     return self_.own.last;
   }
   int16_t resume(uint32_t handle) override {
@@ -124,7 +133,8 @@ class ClientService final : public Service {
   }
   int16_t commit() override {
     const int16_t outcome = end("commit");
-    return outcome < 0 ? outcome : answer_of(outcome);
+    if (outcome < 0) return outcome;
+    return answer_of(outcome);
   }
   int16_t rollback() override { return fine_or_failure(end("rollback")); }
   int16_t rollback_only() override { return fine_or_failure(ask_for_number("rollback_only")); }
@@ -179,7 +189,7 @@ class ClientService final : public Service {
   }
   int16_t end(const char* operation) {
     const int16_t outcome = ask_for_number(operation);
-    suspend();
+    suspend();  // whatever has become of the transaction, the next calls don't belong to it
     return outcome;
   }
 
@@ -195,14 +205,16 @@ struct Services : FeatureState {
   uint32_t last = 0;
 };
 
-// Null before `init`.
+// The transactions behind the script's object; null before `init`.
 Service* service(ObThis* s) {
   OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);
+  if (!self) return nullptr;
   const auto& all = state_of<Services>(s).all;
-  const auto found = self ? all.find(ob_get_ulong_field(self, ids::corbacurrent::__current)) : all.end();
+  const auto found = all.find(ob_get_ulong_field(self, ids::corbacurrent::__current));
   return found == all.end() ? nullptr : found->second.get();
 }
 
+// Puts other transactions behind the script's object, or none.
 void set_service(ObThis* s, std::unique_ptr<Service> made) {
   OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);
   Services& services = state_of<Services>(s);
@@ -216,6 +228,7 @@ void set_service(ObThis* s, std::unique_ptr<Service> made) {
   services.all[services.last] = std::move(made);
 }
 
+// Ends a function.
 int32_t answer(ObThis* s, int16_t code) { return Arguments(s).answer(node_integer(code)); }
 
 // What the host of a connection has for the login; `why` is the answer of `init` when it has nothing.
@@ -279,24 +292,29 @@ int32_t fnCORBACurrentCommitTransaction(ObThis* s, uint32_t) {
   Arguments arguments(s);
   arguments.boolean();  // what has gone wrong is told in any case
   Service* const self = service(s);
-  return answer(s, self && !arguments.null ? self->commit() : failed);
+  if (!self || arguments.null) return answer(s, failed);
+  return answer(s, self->commit());
 }
 
 int32_t fnCORBACurrentRollbackTransaction(ObThis* s, uint32_t) {
   Service* const self = service(s);
-  return answer(s, self ? self->rollback() : failed);
+  if (!self) return answer(s, failed);
+  return answer(s, self->rollback());
 }
 
 int32_t fnCORBACurrentRollbackOnly(ObThis* s, uint32_t) {
   Service* const self = service(s);
-  return answer(s, self ? self->rollback_only() : failed);
+  if (!self) return answer(s, failed);
+  return answer(s, self->rollback_only());
 }
 
 int32_t fnCORBACurrentGetStatus(ObThis* s, uint32_t) {
   Service* const self = service(s);
-  const int16_t status = self ? self->status() : failed;
+  if (!self) return answer(s, failed);
+  const int16_t status = self->status();
+  if (status < 0) return answer(s, failed);
   constexpr int16_t first = 1;  // what scripts call Transaction::active
-  return answer(s, status < 0 ? failed : int16_t(status + first));
+  return answer(s, int16_t(status + first));
 }
 
 int32_t fnCORBACurrentGetTransactionName(ObThis* s, uint32_t) {
@@ -321,7 +339,8 @@ int32_t fnCORBACurrentResumeTransaction(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const uint32_t handle = uint32_t(arguments.longlong());
   Service* const self = service(s);
-  return answer(s, self && !arguments.null && handle ? self->resume(handle) : failed);
+  if (!self || arguments.null || !handle) return answer(s, failed);
+  return answer(s, self->resume(handle));
 }
 
 }  // namespace kx

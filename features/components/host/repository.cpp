@@ -17,32 +17,39 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Without comments and empty lines.
+// The lines that say something: neither comments nor empty ones.
 std::vector<std::string_view> lines_of(std::string_view text) {
   std::vector<std::string_view> lines;
-  for (size_t at = 0, end; at < text.size(); at = end + 1) {
-    end = std::min(text.find('\n', at), text.size());
-    if (const std::string_view line = trimmed(text.substr(at, end - at)); !line.empty() && line[0] != '#')
-      lines.push_back(line);
+  size_t start = 0;
+  while (start < text.size()) {
+    const size_t end = std::min(text.find('\n', start), text.size());
+    const std::string_view line = trimmed(text.substr(start, end - start));
+    if (!line.empty() && line[0] != '#') lines.push_back(line);
+    start = end + 1;
   }
   return lines;
 }
 
+// Empty parts are left out.
 std::vector<std::u16string> split(std::u16string_view text, char16_t separator) {
   std::vector<std::u16string> parts;
-  for (size_t at = 0, end; at <= text.size(); at = end + 1) {
-    end = std::min(text.find(separator, at), text.size());
-    if (end > at) parts.emplace_back(text.substr(at, end - at));
+  size_t start = 0;
+  while (start <= text.size()) {
+    const size_t end = std::min(text.find(separator, start), text.size());
+    if (end > start) parts.emplace_back(text.substr(start, end - start));
+    start = end + 1;
   }
   return parts;
 }
 
-// A path below some folder: no part is empty or leads upwards, and nothing is hidden.
+// Whether the name is a path below some folder: no part is empty or leads upwards, and nothing is hidden.
 bool stays_below(std::u16string_view name) {
   if (name.empty() || name.size() > 200) return false;
-  for (size_t at = 0, end; at <= name.size(); at = end + 1) {
-    end = std::min(name.find(u'/', at), name.size());
-    if (end == at || name[at] == u'.') return false;
+  size_t start = 0;
+  while (start <= name.size()) {
+    const size_t end = std::min(name.find(u'/', start), name.size());
+    if (end == start || name[start] == u'.') return false;
+    start = end + 1;
   }
   return std::ranges::none_of(name, [](char16_t c) { return c < u' ' || c == u'\\' || c == u':'; });
 }
@@ -59,24 +66,32 @@ const std::u16string* ComponentSettings::property(std::u16string_view wanted) co
 }
 
 fs::path Repository::component(std::u16string_view full_name) const {
-  return stays_below(full_name) ? folder_ / "Repository" / "Component" / to_utf8(full_name) : fs::path();
+  if (!stays_below(full_name)) return {};
+  return folder_ / "Repository" / "Component" / to_utf8(full_name);
 }
 
 std::optional<ComponentSettings> Repository::properties(std::u16string_view full_name) const {
   fs::path file = component(full_name);
-  const std::optional<std::string> text = file.empty() ? std::nullopt : read_whole_file(file += ".props");
+  if (file.empty()) return {};
+  file += ".props";
+  const std::optional<std::string> text = read_whole_file(file);
   if (!text) return {};
   ComponentSettings c{.full_name = std::u16string(full_name)};
   const size_t slash = full_name.rfind(u'/');
   c.package = full_name.substr(0, slash);
   if (slash != full_name.npos) c.name = full_name.substr(slash + 1);
   c.properties = {{u"com.heltrix.tamrix.component.name", c.full_name}, {u"com.heltrix.tamrix.component.type", u"kx"}};
-  for (const std::string_view line : lines_of(*text))
-    if (const size_t equals = line.find('='); equals != line.npos)
-      c.properties.emplace_back(to_utf16(trimmed(line.substr(0, equals))), to_utf16(trimmed(line.substr(equals + 1))));
+  for (const std::string_view line : lines_of(*text)) {
+    const size_t equals = line.find('=');
+    if (equals == line.npos) continue;
+    const std::string_view name = trimmed(line.substr(0, equals));
+    const std::string_view value = trimmed(line.substr(equals + 1));
+    c.properties.emplace_back(to_utf16(name), to_utf16(value));
+  }
   return c;
 }
 
+// All that is needed to make an object must be there, or there is no component.
 std::optional<ComponentSettings> Repository::load(std::u16string_view full_name, std::u16string& why) const {
   std::optional<ComponentSettings> c = properties(full_name);
   if (!c) {
@@ -96,10 +111,11 @@ std::optional<ComponentSettings> Repository::load(std::u16string_view full_name,
   c->live_edit = is_true(setting(u"live_edit"));
   c->transactional = is_true(setting(u"transaction"));
   c->debug = is_true(setting(u"debug"));
-  int version = -1;
+  int version = -1;  // none
   const std::string cookie = to_utf8(text(u"cookie"));
   std::from_chars(cookie.data(), cookie.data() + cookie.size(), version);
 
+  // A "$" stands for the folder of the component's version; all other libraries lie where the settings say.
   for (std::u16string library : split(text(u"librarylist"), u';')) {
     std::ranges::replace(library, u'\\', u'/');
     if (version >= 0 && library[0] == u'$') {
@@ -129,20 +145,23 @@ bool Repository::has_users() const { return !lines_of(read_whole_file(folder_ / 
 std::optional<Repository::Entry> Repository::find(std::string_view name) const {
   const std::string text = read_whole_file(folder_ / "users").value_or("");
   for (const std::string_view line : lines_of(text)) {
+    // name:hash:roles, of which the last part may be missing
     const size_t first = line.find(':');
-    const size_t second = line.find(':', first + 1);
     if (first == line.npos || trimmed(line.substr(0, first)) != name) continue;
-    const std::string_view hash = trimmed(line.substr(first + 1, second == line.npos ? line.npos : second - first - 1));
+    const size_t second = std::min(line.find(':', first + 1), line.size());
+    const std::string_view hash = trimmed(line.substr(first + 1, second - first - 1));
     if (hash.size() < 10) continue;  // "*", "!", or a hash of no use
     Entry found{{to_utf16(name), {}}, std::string(hash)};
-    for (const std::u16string& role : split(second == line.npos ? u"" : to_utf16(line.substr(second + 1)), u','))
+    const std::string_view roles = second < line.size() ? line.substr(second + 1) : std::string_view();
+    for (const std::u16string& role : split(to_utf16(roles), u','))
       found.user.roles.push_back(to_utf16(trimmed(to_utf8(role))));
     return found;
   }
   return {};
 }
 
-// Tells nothing about the password to whoever doesn't know this process's own secret.
+// By its mark a password is known again. The mark tells nothing about it to whoever doesn't know this process's own
+// secret.
 static std::string mark_of(const std::string& hash, const std::string& password) {
   static const std::string secret = [] {
     std::string bytes(32, '\0');
@@ -157,16 +176,19 @@ static std::string mark_of(const std::string& hash, const std::string& password)
   return mark.substr(0, size);
 }
 
+// Only a password that has been right for this very hash has a mark in the list.
 std::optional<User> Repository::recognise(std::string_view name, const std::string& password) const {
   const std::optional<Entry> entry = find(name);
   const std::string mark = mark_of(entry ? entry->hash : "", password);
   const std::lock_guard lock(mutex_);
-  return entry && right_.contains(mark) ? std::optional(entry->user) : std::nullopt;
+  if (!entry || !right_.contains(mark)) return {};
+  return entry->user;
 }
 
 std::optional<User> Repository::login(std::string_view name, const std::string& password) const {
   const std::optional<Entry> entry = find(name);
-  // Of no password; its kind is the one that `openssl passwd -6` makes.
+  // The other hash is that of no password, so that an unknown name takes as long. Its kind is the one that
+  // `openssl passwd -6` makes.
   const std::string hash = entry ? entry->hash : "$6$x7rBv0wTgq2k$";
   // Good hashes take memory and time, and anybody can ask for one.
   static std::mutex one_at_a_time;
@@ -174,6 +196,8 @@ std::optional<User> Repository::login(std::string_view name, const std::string& 
   static crypt_data work;
   const char* const made = crypt_rn(password.c_str(), hash.c_str(), &work, sizeof work);
   if (!entry || !made) return {};
+
+  // All characters are compared, so that the time doesn't tell how many are right.
   const std::string_view got = made;
   unsigned difference = got.size() != hash.size();
   for (size_t i = 0; i < std::min(got.size(), hash.size()); ++i) difference |= unsigned(got[i] ^ hash[i]);

@@ -17,20 +17,27 @@ namespace {
 struct Address {
   std::string host = "127.0.0.1";
   std::string port;
+  // Whether only this machine reaches it.
   bool is_local() const {
-    return host == "localhost" || host == "[::1]" ||
-           (host.starts_with("127.") && host.find_first_not_of("0123456789.") == host.npos);
+    if (host == "localhost" || host == "[::1]") return true;
+    const bool is_number = host.find_first_not_of("0123456789.") == host.npos;  // no name such as "127.example.com"
+    return is_number && host.starts_with("127.");
   }
 };
 
+bool is_port(const std::string& text) {
+  if (text.empty() || text.size() > 5) return false;
+  if (text.find_first_not_of("0123456789") != text.npos) return false;
+  return std::stoi(text) <= 65535;
+}
+
+// Throws for a text that isn't [HOST:]PORT.
 Address address_of(const std::string& text) {
   Address a;
   const size_t colon = text.rfind(':');
   if (colon != text.npos) a.host = text.substr(0, colon);
   a.port = text.substr(colon + 1);
-  if (a.host.empty() || a.port.empty() || a.port.size() > 5 || a.port.find_first_not_of("0123456789") != a.port.npos ||
-      std::stoi(a.port) > 65535)
-    throw std::runtime_error(text + ": isn't [HOST:]PORT");
+  if (a.host.empty() || !is_port(a.port)) throw std::runtime_error(text + ": isn't [HOST:]PORT");
   return a;
 }
 
@@ -43,20 +50,21 @@ sigset_t block_signals() {
   return ours;
 }
 
-// The ORB only says that it can't listen there.
+// The ORB only says that it can't listen there. Whoever tries once more learns why.
 std::string reason_against(const Address& at) {
   std::u16string host = to_utf16(at.host);
   if (host.starts_with(u'[')) host = host.substr(1, host.size() - 2);
   const std::u16string port = to_utf16(at.port);
   const std::unique_ptr<SMI_DRIVER_LISTENER> other(get_tcp_listener(SmiProperties()));
   SMI_DRIVER_ERROR error;
-  return other->startListening({host.c_str(), port.c_str()}, error) ? "can't be served" : to_utf8(error.text);
+  const bool listens = other->startListening({host.c_str(), port.c_str()}, error);
+  return listens ? "can't be served" : to_utf8(error.text);
 }
 
 void read_certificates_again() {
   const std::string fault = orb::read_certificates();
-  write_log(fault.empty() ? u"The certificates have been read again."
-                          : u"The old certificates stay in use: " + to_utf16(fault));
+  if (fault.empty()) write_log(u"The certificates have been read again.");
+  else write_log(u"The old certificates stay in use: " + to_utf16(fault));
 }
 
 // Both kinds of host: a process that does nothing else, and a part of another program.
@@ -78,30 +86,30 @@ class ComponentServer final : public HostedServer {
 
 ComponentServer::ComponentServer(const char* address, const char* folder, const char* settings) {
   const Address at = address_of(address);
+  const std::u16string wrong = find_wrong_setting(
+      to_utf16(settings), {{u"IdleTimeOut", u"MaxConnections", u"MaxMessage"}, {u"Strangers"}, {u"Key", u"Authority"}});
+  if (!wrong.empty()) throw std::runtime_error("kx host: this setting is wrong: " + to_utf8(wrong));
   SmiProperties given;
-  if (const std::u16string wrong = find_wrong_setting(
-          to_utf16(settings),
-          {{u"IdleTimeOut", u"MaxConnections", u"MaxMessage"}, {u"Strangers"}, {u"Key", u"Authority"}});
-      !wrong.empty())
-    throw std::runtime_error("kx host: this setting is wrong: " + to_utf8(wrong));
   given.setList(u"settings", to_utf16(settings));
   const auto text = [&](const char16_t* name) { return to_utf8(given.getString(name)); };
   const orb::Tls tls{.authority = text(u"Authority"), .key = text(u"Key")};
   if (!tls.authority.empty() && tls.key.empty()) throw std::runtime_error("kx host: Authority needs a Key, too");
-  if (!at.is_local() && tls.authority.empty() && !given.getLong(u"Strangers", 0))
+  const bool serves_strangers = tls.authority.empty() && !at.is_local();
+  if (serves_strangers && !given.getLong(u"Strangers", 0))
     throw std::runtime_error("kx host: beyond this machine only clients with certificates are served. Give Key and "
                              "Authority, or Strangers=1 for any client");
   if (!std::filesystem::is_directory(folder)) throw std::runtime_error(std::string(folder) + ": isn't a folder");
 
   raise_descriptor_limit();
-  const std::string port = (tls.key.empty() ? "giop:port:tcp:" : "giop:port:ssl:") + at.host + ":" + at.port;
+  const std::string protocol = tls.key.empty() ? "giop:port:tcp:" : "giop:port:ssl:";
+  const std::string port = protocol + at.host + ":" + at.port;
   orb::set_tls(tls);
   if (const std::string fault = orb::read_certificates(); !fault.empty()) {
     if (!orb::has_certificates()) throw std::runtime_error("kx host: " + fault);
     write_log(to_utf16(fault));
   }
-  const std::string most = std::to_string(std::max(given.getLong(u"MaxMessage", 16 << 20), 8192));
-  const int32_t idle = std::clamp(given.getLong(u"IdleTimeOut", 600), 1, INT32_MAX / 1000);
+  const std::string most = std::to_string(std::max(given.getLong(u"MaxMessage", 16 << 20), 8192));  // bytes
+  const int32_t idle = std::clamp(given.getLong(u"IdleTimeOut", 600), 1, INT32_MAX / 1000);         // seconds
   // The ORB would write a line about each odd message. A client whose object never answers holds up nobody for ever.
   if (!orb::start({"-ORBendPoint", port, "-ORBgiopMaxMsgSize", most, "-ORBclientCallTimeOutPeriod",
                    std::to_string(idle * 1000), "-ORBinConScanPeriod", std::to_string(std::max(idle, 180)),
@@ -124,8 +132,11 @@ extern "C" void kx_host_components(const char* address, const char* folder, cons
   ComponentServer server(address, folder, settings);
   std::printf("listening on %s\n", server.address().c_str());
   std::fflush(stdout);
-  for (int signal = 0; signal != SIGTERM && signal != SIGINT; sigwait(&signals, &signal))
+  int signal = 0;
+  while (signal != SIGTERM && signal != SIGINT) {
     if (signal == SIGHUP) read_certificates_again();
+    sigwait(&signals, &signal);
+  }
   if (!server.end()) end_process_with_hanging_call();
 }
 

@@ -13,6 +13,7 @@ namespace {
 
 using SteadyClock = std::chrono::steady_clock;
 
+// A moment that several threads may set and ask for.
 class LastUse {
  public:
   void now() { at_ = SteadyClock::now().time_since_epoch().count(); }
@@ -33,10 +34,11 @@ class Callers {
     if (std::ranges::find(addresses_, address) == addresses_.end()) addresses_.emplace_back(address);
     left_.reset();
   }
-  // Nothing as long as one of them is open.
+  // When the last of the connections was found closed; nothing as long as one of them is open.
   std::optional<SteadyClock::time_point> left(const Open& open) {
     const std::lock_guard lock(mutex_);
-    std::erase_if(addresses_, [&](const std::string& address) { return !address.empty() && !open.contains(address); });
+    const auto is_closed = [&](const std::string& address) { return !address.empty() && !open.contains(address); };
+    std::erase_if(addresses_, is_closed);
     if (addresses_.empty() && !left_) left_ = SteadyClock::now();
     return left_;
   }
@@ -59,6 +61,7 @@ std::string home_of(const std::string& component) {
 
 constexpr char factory_id[] = "IDL:SessionManager/Factory:1.0";
 
+// Refused logins are logged, but a flood of them doesn't fill the log.
 void log_refusal(std::string_view user, const orb::Caller& caller, std::u16string_view why) {
   const size_t protocol = caller.address.find(':', caller.address.find(':') + 1);  // giop:tcp:
   const std::u16string line = format_text(u"%s, from %s, was refused: %s", to_utf16(user.substr(0, 100)),
@@ -78,11 +81,16 @@ struct Server::Seat {
     last_use.now();
     const std::unique_lock lock(mutex, std::chrono::seconds(30));
     if (!lock) return stream.fail(orb::transient);
-    if (!depth && instance && instance->isDone()) vacate();
-    if (!depth && !find_place_in(current_transaction())) return stream.fail(orb::invalid_transaction);
+    if (depth == 0) {  // else the call has come back by way of others, and the object stays
+      if (instance && instance->isDone()) vacate();
+      if (!find_place_in(current_transaction())) return stream.fail(orb::invalid_transaction);
+    }
     ++depth;
     const bool served = call_any(stream, operation, client);
-    if (!--depth && served && (ended || instance->isDone())) vacate();
+    --depth;
+    if (depth == 0 && served) {
+      if (ended || instance->isDone()) vacate();
+    }
     last_use.now();
   }
 
@@ -92,7 +100,10 @@ struct Server::Seat {
     std::shared_ptr<Instance> refusing;
     for (;;) {
       if (!instance) component->await_database(ended);
-      if (!instance && !ended) replace(refusing ? component->make(client) : component->take(client));
+      if (!instance && !ended) {
+        if (refusing) replace(component->make(client));
+        else replace(component->take(client));
+      }
       if (!instance) break;
       const Instance::Answer answer = instance->invoke(stream, operation, client);
       if (answer == Instance::served) return true;
@@ -115,6 +126,7 @@ struct Server::Seat {
       waiting.push_back(replace(nullptr));
     }
     if (instance || !current) return true;
+    // The object that has worked in the transaction before goes on with it.
     const auto known = std::ranges::find(waiting, current, [](const auto& one) { return one->waits_for(); });
     if (known == waiting.end()) return true;
     replace(*known);
@@ -122,11 +134,14 @@ struct Server::Seat {
     return true;
   }
 
-  // The object goes back to the free ones if it may.
+  // The object goes back to the free ones if it may, and so do those whose transactions have ended.
   void vacate() {
     std::vector<std::shared_ptr<Instance>> leaving{replace(nullptr)};
-    for (std::shared_ptr<Instance>& one : std::exchange(waiting, {}))
-      (ended || one->isDone() ? leaving : waiting).push_back(std::move(one));
+    for (std::shared_ptr<Instance>& one : std::exchange(waiting, {})) {
+      const bool leaves = ended || one->isDone();
+      std::vector<std::shared_ptr<Instance>>& list = leaves ? leaving : waiting;
+      list.push_back(std::move(one));
+    }
     for (const std::shared_ptr<Instance>& one : leaving) {
       if (!one) continue;
       one->deactivate();
@@ -135,7 +150,8 @@ struct Server::Seat {
   }
   bool is_in_transaction() const { return !waiting.empty() || (instance && instance->waits_for()); }
   bool has_done_ones() const {
-    return (instance && instance->isDone()) || std::ranges::any_of(waiting, [](auto& one) { return one->isDone(); });
+    if (instance && instance->isDone()) return true;
+    return std::ranges::any_of(waiting, [](auto& one) { return one->isDone(); });
   }
 
   std::shared_ptr<Instance> replace(std::shared_ptr<Instance> next) {
@@ -162,6 +178,7 @@ struct Server::Seat {
   uint32_t depth = 0;
 };
 
+// Whoever has logged in, with all that this client has got references to.
 struct Server::Login {
   void use(const orb::Caller& by) {
     last_use.now();
@@ -206,7 +223,8 @@ class Server::Guesses {
     lock.lock();
     if (!right) changed_.wait_for(lock, std::chrono::seconds(1), [&] { return over_; });
     --guessed.guessing;
-    if (!--guessed.here) all_.erase(user_and_machine);
+    --guessed.here;
+    if (guessed.here == 0) all_.erase(user_and_machine);
     changed_.notify_all();
     return true;
   }
@@ -250,7 +268,8 @@ bool Server::open() {
     while (!wake.wait(step)) {
       end_left();
       end_unused(limits_.idle);
-      if (++steps % 5 == 0) give_back_memory();
+      ++steps;
+      if (steps % 5 == 0) give_back_memory();
     }
   });
   return true;
@@ -259,16 +278,18 @@ bool Server::open() {
 std::optional<User> Server::check(const std::string& name, const std::string& password, const orb::Caller& caller) {
   std::optional<User> user = repository_.recognise(name, password);
   if (user) return user;
+  // The machine is the address without its port.
   const std::string machine(caller.address.substr(0, caller.address.rfind(':')));
   const bool heard = guesses_->take_turn(name + '\n' + machine, [&] {
     user = repository_.login(name, password);
     return user.has_value();
   });
-  if (!user)
-    log_refusal(name, caller, heard ? u"the password is wrong" : u"too many from there guess this one's password");
-  return user;
+  if (user) return user;
+  log_refusal(name, caller, heard ? u"the password is wrong" : u"too many from there guess this one's password");
+  return {};
 }
 
+// What everybody can call: a login.
 void Server::manage(orb::Stream& stream, std::string_view operation, const orb::Caller& caller) {
   if (operation != "createSession") return stream.fail(orb::bad_operation);
   const std::string name = stream.get<std::string>();
@@ -276,6 +297,7 @@ void Server::manage(orb::Stream& stream, std::string_view operation, const orb::
   if (stream.status) return;
   const std::optional<User> user = check(name, password, caller);
   if (!user) return stream.fail(orb::no_permission);
+
   const auto login = std::make_shared<Login>();
   login->use(caller);
   login->client.user = *user;
@@ -293,7 +315,8 @@ void Server::manage(orb::Stream& stream, std::string_view operation, const orb::
   stream.fail(orb::no_resources);
 }
 
-// Who has ended just now may still seem connected for a moment.
+// With all places taken, a login of somebody who has left makes room. Who has ended just now may still seem connected
+// for a moment, so this is tried for a second.
 bool Server::add(const std::shared_ptr<Login>& login) {
   for (int attempts = 20; attempts > 0; --attempts) {
     {
@@ -323,6 +346,8 @@ void Server::serve_session(const std::shared_ptr<Login>& login, orb::Stream& str
   if (operation != "lookup" && operation != "create") return stream.fail(orb::bad_operation);
   if (stream.status) return;
   if (operation == "lookup") return stream.put(factory(login, name));
+
+  // Two objects of the host's own are made when a client first asks for them.
   if (name == transactions_name) {
     const std::lock_guard lock(login->mutex);
     if (!login->transactions_reference && !login->ended)
@@ -344,22 +369,23 @@ void Server::serve_session(const std::shared_ptr<Login>& login, orb::Stream& str
   stream.put(login->repository);
 }
 
+// The answer is a list of names and values, which is empty for a component that there isn't.
 void Server::serve_repository(orb::Stream& stream, std::string_view operation) const {
   if (operation != "lookup") return stream.fail(orb::bad_operation);
   const std::string category = stream.get<std::string>();
   const std::string name = stream.get<std::string>();
   if (stream.status) return;
-  const std::optional<ComponentSettings> found =
-      category == "component" ? repository_.properties(to_utf16(name)) : std::nullopt;
-  // The others are between the component and its host: paths, databases, perhaps passwords.
+  std::optional<ComponentSettings> found;
+  if (category == "component") found = repository_.properties(to_utf16(name));
+  if (!found) return stream.put(0u);  // the length of an empty list
+  // The other properties are between the component and its host: paths, databases, perhaps passwords.
   constexpr std::u16string_view for_clients[] = {u"com.heltrix.tamrix.component.name",
                                                  u"com.heltrix.tamrix.component.type"};
-  stream.put(uint32_t(found ? std::size(for_clients) : 0));
-  for (const std::u16string_view property : for_clients)
-    if (found) {
-      stream.put(to_utf8(property));
-      stream.put(to_utf8(*found->property(property)));
-    }
+  stream.put(uint32_t(std::size(for_clients)));
+  for (const std::u16string_view property : for_clients) {
+    stream.put(to_utf8(property));
+    stream.put(to_utf8(*found->property(property)));
+  }
 }
 
 // A change of the settings, such as a new version, counts from the next lookup on.
@@ -405,6 +431,7 @@ orb::Ref Server::factory(const std::shared_ptr<Login>& login, const std::string&
   return reference;
 }
 
+// A new object for the client, or rather its seat: the object itself is made for the first call.
 orb::Ref Server::create(const std::shared_ptr<Login>& login, const std::shared_ptr<Component>& component) {
   const auto seat = std::make_shared<Seat>(component);
   const std::lock_guard lock(login->mutex);
@@ -415,6 +442,7 @@ orb::Ref Server::create(const std::shared_ptr<Login>& login, const std::shared_p
                                  if (!by.transaction) return seat->serve(s, operation, login->client);
                                  std::shared_ptr<Transaction> wanted = login->transactions.find(by.transaction);
                                  if (!wanted) return s.fail(orb::invalid_transaction);
+                                 // The thread works in the client's transaction as long as the call lasts.
                                  wanted.swap(current_transaction());
                                  seat->serve(s, operation, login->client);
                                  wanted.swap(current_transaction());
@@ -442,14 +470,19 @@ bool Server::end(const std::shared_ptr<Login>& login, std::optional<SteadyClock:
     orb::withdraw(seat->reference);
     seat->ended = true;
     std::unique_lock lock(seat->mutex, patience.value_or(SteadyClock::now()));
-    if (!lock) seat->halt();
-    if (!lock && patience && !lock.try_lock_until(*patience + time_to_finish)) return false;
-    if (lock) seat->vacate();
+    if (!lock) {  // a call goes on
+      seat->halt();
+      if (!patience) continue;
+      const bool finished = lock.try_lock_until(*patience + time_to_finish);
+      if (!finished) return false;
+    }
+    seat->vacate();
   }
   login->transactions.end_all();
   return true;
 }
 
+// Ends what nobody has used for so long: free objects, transactions, objects of clients, and whole logins.
 void Server::end_unused(SteadyClock::duration unused_for) {
   std::vector<std::shared_ptr<Component>> components;
   {
@@ -457,6 +490,7 @@ void Server::end_unused(SteadyClock::duration unused_for) {
     for (const auto& [name, component] : components_) components.push_back(component);
   }
   for (const auto& component : components) component->end_free_ones(unused_for);
+
   for (const std::shared_ptr<Login>& login : logins()) {
     login->transactions.end_late();
     if (login->last_use.ago() > unused_for && !login->is_busy()) login->transactions.end_all();
@@ -491,7 +525,7 @@ std::vector<std::shared_ptr<Server::Login>> Server::logins() {
   return logins_;
 }
 
-// Those whose clients have ended without a word.
+// Ends the logins whose clients have gone without a word.
 void Server::end_left() {
   const Callers::Open open = orb::connected();
   for (const std::shared_ptr<Login>& login : logins()) {
@@ -514,6 +548,7 @@ bool Server::make_room() {
   return longest != nullptr;
 }
 
+// No new logins, then all that there are get the same time to finish their calls.
 bool Server::close() {
   sweeper_ = {};
   guesses_->end();
@@ -525,7 +560,8 @@ bool Server::close() {
   }
   if (manager_) orb::withdraw(manager_);
   const SteadyClock::time_point patience = SteadyClock::now() + time_to_finish;
-  if (!std::ranges::all_of(logins, [&](const auto& login) { return end(login, patience); })) return false;
+  for (const std::shared_ptr<Login>& login : logins)
+    if (!end(login, patience)) return false;
   for (const auto& [name, component] : components_) component->retire();
   return true;
 }

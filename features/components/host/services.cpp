@@ -20,9 +20,11 @@ constexpr int16_t done = 0;
 constexpr int16_t failed = -1;
 constexpr int16_t no_host = 0;
 
+// The frames of the functions that pass on a vote, a question or a wish to the host.
 int32_t vote(ObThis* s, ComponentHost::Vote vote) {
   ComponentHost* const host = host_of(s);
-  return Arguments(s).answer(node_integer(host && host->vote(s, vote) ? voted : failed));
+  const bool counts = host && host->vote(s, vote);
+  return Arguments(s).answer(node_integer(counts ? voted : failed));
 }
 
 int32_t ask(ObThis* s, bool (ComponentHost::*question)(ObThis*)) {
@@ -32,7 +34,9 @@ int32_t ask(ObThis* s, bool (ComponentHost::*question)(ObThis*)) {
 
 int32_t act(ObThis* s, int16_t (ComponentHost::*action)(ObThis*)) {
   ComponentHost* const host = host_of(s);
-  return Arguments(s).answer(node_integer(host ? (host->*action)(s) : failed));
+  int16_t result = failed;
+  if (host) result = (host->*action)(s);
+  return Arguments(s).answer(node_integer(result));
 }
 
 int32_t nothing(ObThis* s) {
@@ -40,8 +44,10 @@ int32_t nothing(ObThis* s) {
   return 1;
 }
 
+// The declared class of the script's variable.
 std::u16string class_behind(ObThis* s, const RefPackage* place) {
-  return std::u16string(place ? ob_class_name(s, class_handle(place->group, place->type)) : u"");
+  if (!place) return {};
+  return std::u16string(ob_class_name(s, class_handle(place->group, place->type)));
 }
 
 // Puts the object that was made into the script's variable. The answer is that of the function.
@@ -52,6 +58,7 @@ int32_t store(ObThis* s, RefPackage* place, int32_t status, OB_OBJECT_BASE* obje
   return ot_assign_ref_obinst(s, place, object) ? done : failed;
 }
 
+// A host of that kind makes its components as automation objects.
 int32_t connect_automation(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*& object) {
   const KeptValue made(s, rt_create_obinst(s, u"oleobject"));
   if (!made.value.object) return failed;
@@ -106,6 +113,7 @@ int32_t fn_txnservice_create_instance(ObThis* s, uint32_t) {
   return arguments.answer(node_long(store(s, place, status, object)));
 }
 
+// lookup(variable [, component [, interface]])
 int32_t fn_txnservice_lookup(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   RefPackage* const place = arguments.place();
@@ -114,7 +122,8 @@ int32_t fn_txnservice_lookup(ObThis* s, uint32_t count) {
   if (arguments.more()) component = arguments.text();
   const bool null = arguments.null;
   if (arguments.more()) interface = arguments.text();
-  if (arguments.null && !null) interface.reset();  // a null interface is as good as none
+  const bool null_interface = arguments.null && !null;
+  if (null_interface) interface.reset();  // which is as good as none
   arguments.null = null;
   ComponentHost* const host = host_of(s);
   const bool finds_components = host && host->kind() != ComponentHost::mts;
@@ -132,7 +141,8 @@ int32_t fn_txnservice_log_close(ObThis* s, uint32_t) { return nothing(s); }
 int32_t fn_txnservice_log_report(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view text = arguments.text();
-  if (ComponentHost* const host = arguments.null ? nullptr : host_of(s)) host->log(s, text);
+  ComponentHost* const host = arguments.null ? nullptr : host_of(s);
+  if (host) host->log(s, text);
   return nothing(s);
 }
 

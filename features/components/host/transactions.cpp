@@ -6,6 +6,7 @@
 
 namespace kx::components {
 
+// No two transactions of the process have the same name.
 static std::string next_name() {
   static std::atomic<uint32_t> last;
   return "transaction " + std::to_string(++last);
@@ -17,7 +18,9 @@ Transaction::Transaction(Instance* begun_by, std::chrono::seconds limit)
 
 Transaction::Status Transaction::status() const {
   const std::lock_guard lock(mutex_);
-  return status_ == active && std::chrono::steady_clock::now() > ends_ ? marked_rollback : status_;
+  const bool is_past = std::chrono::steady_clock::now() > ends_;
+  if (status_ == active && is_past) return marked_rollback;
+  return status_;
 }
 
 bool Transaction::is_late() const {
@@ -30,6 +33,7 @@ void Transaction::mark_rollback() {
   if (status_ == active) status_ = marked_rollback;
 }
 
+// Members are listed once, however often they are called.
 bool Transaction::join(std::shared_ptr<Instance> one) {
   const std::lock_guard lock(mutex_);
   if (ends_now_) return false;
@@ -48,6 +52,7 @@ void Transaction::object(const Instance& who, bool objects) {
     if (member.instance.get() == &who) member.objects = objects;
 }
 
+// A transaction that can only be rolled back is, and the caller learns that it was hopeless.
 Transaction::Outcome Transaction::commit() {
   const bool possible = status() == active;
   const Outcome outcome = end(possible);
@@ -55,6 +60,7 @@ Transaction::Outcome Transaction::commit() {
 }
 Transaction::Outcome Transaction::rollback() { return end(false); }
 
+// Ends the work of all members, each in its own databases.
 Transaction::Outcome Transaction::end(bool keep) {
   std::vector<Member> members;
   {
@@ -64,14 +70,17 @@ Transaction::Outcome Transaction::end(bool keep) {
     keep = keep && std::ranges::none_of(members, &Member::objects);
     status_ = keep ? prepared : marked_rollback;
   }
+
   size_t failed = 0;
   bool unsure = false;
   for (const Member& member : members) {
-    if (member.instance->endWork(keep)) continue;
+    const bool ended = member.instance->endWork(keep);
+    if (ended) continue;
     ++failed;
-    unsure |= keep && member.instance->may_have_kept();
+    if (keep && member.instance->may_have_kept()) unsure = true;
   }
-  const bool dropped = !keep || (!unsure && failed && failed == members.size());
+  const bool all_failed = failed > 0 && failed == members.size();
+  const bool dropped = !keep || (all_failed && !unsure);
   const std::lock_guard lock(mutex_);
   status_ = dropped ? rolled_back : committed;
   if (dropped) return all_dropped;

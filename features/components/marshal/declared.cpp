@@ -7,8 +7,9 @@ namespace kx {
 
 ValueType declared_type(ObThis* s, OB_GROUP_DATA& declaring, uint16_t type, bool array, uint32_t bounds) {
   OB_GROUP_DATA* group = &declaring;
-  if (type >= first_class_type && !ob_class_indirect(s, group, type)) return {node_null(type_void), {}};
-  ValueType result{ot_init_node_for_type(s, class_handle(type < first_class_type ? no_group : group->id, type)), {}};
+  const bool is_class = type >= first_class_type;  // perhaps of another group, which this changes to
+  if (is_class && !ob_class_indirect(s, group, type)) return {node_null(type_void), {}};
+  ValueType result{ot_init_node_for_type(s, class_handle(is_class ? group->id : no_group, type)), {}};
   if (array) result.array = get_array_bounds(declaring.types.names, bounds).value_or(ArrayBounds());
   return result;
 }
@@ -29,11 +30,13 @@ std::string mangled(std::u16string_view signature) {
   for (const char c : to_utf8(signature)) {
     if (c == '.') name += "__C";
     else if (c == '[' || c == ']') name += "__";
-    else name += c == ',' ? '_' : c;
+    else if (c == ',') name += '_';
+    else name += c;
   }
   return name;
 }
 
+// A routine goes by its alias, or else by its name and signature, since scripts can have several of one name.
 std::string operation_of(const PrototypePlace& routine) {
   const ConstPool& names = routine.owner.group->types.names;
   const OB_PROTOTYPE& prototype = *routine.prototype;
@@ -45,6 +48,7 @@ std::string operation_of(const PrototypePlace& routine) {
   return name;
 }
 
+// Parameters whose old value needn't travel have names that end so.
 bool is_out(std::u16string_view name) { return name.size() > 4 && same_name(name.substr(name.size() - 5), u"__out"); }
 
 std::shared_ptr<const ComponentRoutine> describe(ObThis* s, OB_RUNTIME_CLASS& type, uint16_t slot) {
@@ -61,13 +65,14 @@ std::shared_ptr<const ComponentRoutine> describe(ObThis* s, OB_RUNTIME_CLASS& ty
   for (int i = 0; i < prototype.parameter_count(); ++i) {
     const Parameter p = get_parameter(group, prototype, i);
     if (p.mode() == Parameter::open_list) return nullptr;
-    routine->arguments.push_back({declared_type(s, group, p.type, p.is_array(), p.bounds), p.mode(),
-                                  p.mode() == Parameter::by_reference && is_out(group.types.names.text(p.name))});
+    const bool out = p.mode() == Parameter::by_reference && is_out(group.types.names.text(p.name));
+    routine->arguments.push_back({declared_type(s, group, p.type, p.is_array(), p.bounds), p.mode(), out});
   }
   return routine;
 }
 
-// A class ends with its group, and another may get its address.
+// The descriptions that the session has made. A class ends with its group, and another may get its address, so each
+// entry knows its group.
 struct KnownRoutines : FeatureState {
   struct Entry {
     std::weak_ptr<OB_GROUP_DATA> group;
@@ -81,8 +86,8 @@ struct KnownRoutines : FeatureState {
 std::shared_ptr<const ComponentRoutine> component_routine(ObThis* s, OB_RUNTIME_CLASS& type, uint16_t slot) {
   KnownRoutines::Entry& known = state_of<KnownRoutines>(s).all[&type][slot];
   const std::shared_ptr<OB_GROUP_DATA>& group = s->group_table[type.group->id].share;
-  if (!known.routine || known.group.owner_before(group) || group.owner_before(known.group))
-    known = {group, describe(s, type, slot)};
+  const bool other_group = known.group.owner_before(group) || group.owner_before(known.group);
+  if (!known.routine || other_group) known = {group, describe(s, type, slot)};
   return known.routine;
 }
 

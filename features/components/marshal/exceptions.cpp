@@ -54,11 +54,12 @@ constexpr SystemException system_exceptions[] = {
     {orb::unknown, u"UNKNOWN", u"corbaunknown"},  // and all others
 };
 
-// The last one when there is no such exception.
+// The exception with that status or class name; the last one when there is none.
 template <class Wanted, class Field>
 const SystemException& find_system_exception(const Wanted& wanted, Field SystemException::*field) {
-  const auto found = std::ranges::find(system_exceptions, wanted, field);
-  return found == std::end(system_exceptions) ? *std::prev(found) : *found;
+  for (const SystemException& one : system_exceptions)
+    if (one.*field == wanted) return one;
+  return *std::prev(std::end(system_exceptions));
 }
 
 bool descends(ObThis* s, OB_OBJECT_BASE& object, uint16_t built_in) {
@@ -67,6 +68,7 @@ bool descends(ObThis* s, OB_OBJECT_BASE& object, uint16_t built_in) {
 
 // ---- A runtime error is one text: its own, which may hold any character, and five fields that can't hold a ";"
 
+// The fields are taken from the end, so that a ";" in the text does no harm.
 ErrorStruct split_error(ObThis* s, std::u16string_view message) {
   if (message.ends_with(u';')) message.remove_suffix(1);
   const auto take_last_field = [&] {
@@ -90,18 +92,20 @@ ErrorStruct split_error(ObThis* s, std::u16string_view message) {
 
 // ---- Exceptions of the application or of a foreign interface
 
-// Of "IDL:Bank/Overdrawn:1.0": "Bank/Overdrawn".
+// "Bank/Overdrawn" in "IDL:Bank/Overdrawn:1.0".
 std::u16string path_in(std::u16string_view id) {
   const size_t begin = id.find(u':');
   const size_t end = id.rfind(u':');
-  return std::u16string(begin == id.npos || end <= begin ? id : id.substr(begin + 1, end - begin - 1));
+  if (begin == id.npos || end <= begin) return std::u16string(id);
+  return std::u16string(id.substr(begin + 1, end - begin - 1));
 }
 
-// Only what can be thrown: the other side has chosen the name.
+// The application's class of that name, if it can be thrown: the other side has chosen the name.
 ClassPlace exception_class(ObThis* s, std::u16string_view name) {
   const ClassPlace type = ob_find_class(s, ob_get_class_from_name(s, name));
   const ClassPlace throwable = ob_find_class(s, class_handle(s->typedef_group_id, types::throwable));
-  return type.is_object() && ob_is_an_ancestor(s, type, throwable) ? type : ClassPlace();
+  if (!type.is_object() || !ob_is_an_ancestor(s, type, throwable)) return ClassPlace();
+  return type;
 }
 
 // The field with which the members begin: foreign exceptions have none for the text that all exceptions have here.
@@ -117,18 +121,22 @@ uint32_t first_member(ObThis* s, const ClassPlace& type, std::u16string_view pat
   if (!ob_is_an_ancestor(s, type, foreign)) return with_text;
   // Components in scripts have a package and a name, and no packages within packages.
   const bool is_nested = std::ranges::count(path, u'/') > 1;
-  return !is_nested && is_script() ? with_text : without_text;
+  if (is_nested || !is_script()) return without_text;
+  return with_text;
 }
 
 }  // namespace
 
 void write_runtime_error(orb::Stream& to, const ErrorStruct& e) {
+  // An empty field is sent as a space.
   const auto field = [](std::u16string_view text) { return (text.empty() ? u" " : std::u16string(text)) + u";"; };
+  const std::u16string numbers = to_utf16(std::to_string(e.number) + ";" + std::to_string(e.line) + ";");
+  const std::u16string names = field(e.group_name) + field(e.class_name) + field(e.routine_name);
   to.begin_user_exception(runtime_error_id);
-  to.put(to_utf8(e.text + u";" + to_utf16(std::to_string(e.number) + ";" + std::to_string(e.line) + ";") +
-                 field(e.group_name) + field(e.class_name) + field(e.routine_name)));
+  to.put(to_utf8(e.text + u";" + numbers + names));
 }
 
+// System exceptions travel as such, runtime errors as a text, all others with their fields.
 void write_exception(ObThis* s, orb::Stream& to, OB_OBJECT_BASE& exception, std::u16string_view package) {
   namespace field = ids::runtimeerror;
   if (descends(s, exception, types::corbasystemexception)) {
@@ -159,6 +167,8 @@ ReceivedException read_exception(ObThis* s, orb::Stream& from, Arrivals& arrival
   }
   const std::u16string id = to_utf16(from.exception_id);
   if (to_lower(id).find(u"kxuserexception") != id.npos) return {split_error(s, to_utf16(from.get<std::string>()))};
+
+  // An exception of the application: its class is named "Bank_Overdrawn", or else "Overdrawn".
   ReceivedException received{_rt_build_error_struct(s, err_user_exception, id)};
   const std::u16string path = path_in(id);
   std::u16string joined = path;
@@ -167,12 +177,14 @@ ReceivedException read_exception(ObThis* s, orb::Stream& from, Arrivals& arrival
   if (!type) type = exception_class(s, path.substr(path.rfind(u'/') + 1));
   if (!type) return received;
   OB_OBJECT_BASE* const object = arrivals.keep(ob_create_object(s, type.handle()));
-  if (object &&
-      ComponentValueReader(s, from, arrivals, link).read_fields(*object, first_member(s, type, path, is_script)))
-    received.object = object;
+  if (!object) return received;
+  ComponentValueReader reader(s, from, arrivals, link);
+  const bool complete = reader.read_fields(*object, first_member(s, type, path, is_script));
+  if (complete) received.object = object;
   return received;
 }
 
+// The script that has called catches it like one of its own.
 void ReceivedException::raise(ObThis* s) const {
   if (!object) {
     rt_error_using_struct(s, error, class_name);

@@ -18,13 +18,14 @@ bool walk_items(const ScriptArray& array, Visit&& visit) {
       if (!visit(i)) return false;
     return true;
   }
-  std::vector<uint32_t> subscripts(bounds.size());
+  std::vector<uint32_t> subscripts(bounds.size());  // from 0
   for (uint32_t done = 0; done < array.count; ++done) {
     uint64_t place = 0;
-    for (size_t i = bounds.size(); i--;) place = place * bounds[i].extent() + subscripts[i];
+    for (size_t i = bounds.size(); i-- > 0;) place = place * bounds[i].extent() + subscripts[i];
     if (!visit(uint32_t(place))) return false;
-    for (size_t i = bounds.size(); i-- > 0;) {  // a counter's last digit moves first
-      if (++subscripts[i] != bounds[i].extent()) break;
+    for (size_t i = bounds.size(); i-- > 0;) {  // as in a counter, whose last digit moves first
+      ++subscripts[i];
+      if (subscripts[i] != bounds[i].extent()) break;
       subscripts[i] = 0;
     }
   }

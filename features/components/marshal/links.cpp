@@ -3,6 +3,7 @@
 
 namespace kx {
 
+// The proxy gets a free number, or a new one.
 OB_OBJECT_REMOTE* ComponentLink::make_proxy(ObThis* s, Target target, OB_RUNTIME_CLASS& type) {
   if (!target.reference) return nullptr;
   if (free_.empty()) {
@@ -20,6 +21,7 @@ const ComponentLink::Target& ComponentLink::target(uint32_t handle) const {
   return handle < targets_.size() ? targets_[handle] : none;
 }
 
+// The last holder of the proxy has let go; its number can be used again.
 void ComponentLink::detachProxy(OB_OBJECT_REMOTE& proxy) {
   const uint32_t number = proxy.getRemoteHandle();
   if (!target(number).reference) return;
@@ -28,9 +30,11 @@ void ComponentLink::detachProxy(OB_OBJECT_REMOTE& proxy) {
 }
 
 orb::Ref component_reference(const OB_OBJECT_BASE* object) {
-  const auto* proxy = dynamic_cast<const OB_OBJECT_REMOTE*>(object);
-  const auto* link = proxy ? dynamic_cast<const ComponentLink*>(proxy->getRemoteInterface().get()) : nullptr;
-  return link ? link->target(proxy->getRemoteHandle()).reference : nullptr;
+  const auto* const proxy = dynamic_cast<const OB_OBJECT_REMOTE*>(object);
+  if (!proxy) return nullptr;
+  const auto* const link = dynamic_cast<const ComponentLink*>(proxy->getRemoteInterface().get());
+  if (!link) return nullptr;  // it leads to another kind of peer
+  return link->target(proxy->getRemoteHandle()).reference;
 }
 
 }  // namespace kx

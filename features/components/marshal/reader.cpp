@@ -26,13 +26,16 @@ uint64_t least_size(const OBDATA& n, int depth = 0) {
     return count_travels ? of_count : n.array->count * least_size(n.array->empty, depth);
   }
   if (n.is_enumerated() || n.type == type_void) return 0;
-  if (!n.is_class()) return n.type == type_boolean || n.type == type_character ? of_byte : of_others;
-  if (!(n.flags & flag_autoinstantiate) || !n.object || depth == deepest) return of_reference;
+  if (n.type == type_boolean || n.type == type_character) return of_byte;
+  if (!n.is_class()) return of_others;
+  const bool is_structure = n.flags & flag_autoinstantiate && n.object;
+  if (!is_structure || depth == deepest) return of_reference;
   uint64_t sum = 0;
   for (uint32_t i = 0; i < n.object->getNumFields(); ++i) sum += least_size(ob_get_field(n.object, i), depth + 1);
   return sum;
 }
 
+// A date has no time, and a time no date.
 DateTime only(const DateTime& moment, uint16_t type) {
   DateTime part = moment;
   if (type == type_date) {
@@ -51,18 +54,23 @@ DateTime only(const DateTime& moment, uint16_t type) {
 
 }  // namespace
 
+// Arrays and structures keep what is in them; scripts expect them to be there.
 void make_null(ObThis* s, OBDATA& place) {
-  const bool whole = place.is_array() || (place.is_object() && place.flags & flag_autoinstantiate);
-  if (!whole && place.is_object()) ot_assign_lvalue_obinst(s, place, nullptr);
-  else if (!whole) ot_free_out_node(s, place);
+  const bool stays = place.is_array() || (place.is_object() && place.flags & flag_autoinstantiate);
+  if (!stays) {
+    if (place.is_object()) ot_assign_lvalue_obinst(s, place, nullptr);
+    else ot_free_out_node(s, place);
+  }
   place.flags |= flag_null;
 }
 
+// Notes the reason, unless the stream has one already, and answers false.
 bool ComponentValueReader::fail(orb::Status why) {
   if (!stream_.has_failed()) stream_.status = why;
   return false;
 }
 
+// A value of an enumerated type doesn't travel: it stays as it was declared.
 bool ComponentValueReader::read(const ValueType& type, OBDATA& value) {
   value = type.node;
   if (type.array) return array(type, value);
@@ -71,6 +79,7 @@ bool ComponentValueReader::read(const ValueType& type, OBDATA& value) {
   return simple(type.node.type, value);
 }
 
+// The counterpart of put_simple in writer.cpp.
 bool ComponentValueReader::simple(uint16_t type, OBDATA& value) {
   orb::Stream& in = stream_;
   switch (type) {
@@ -122,8 +131,10 @@ bool ComponentValueReader::simple(uint16_t type, OBDATA& value) {
   return true;
 }
 
+// Structures, rows and unions arrive as what is in them, all other objects as references.
 bool ComponentValueReader::object(const OBDATA& declared, OBDATA& value) {
-  const uint16_t kind = declared.flags & flag_autoinstantiate ? no_class : built_in_class(session_, declared);
+  uint16_t kind = no_class;  // stands for a structure
+  if (!(declared.flags & flag_autoinstantiate)) kind = built_in_class(session_, declared);
   const bool rows = kind == types::resultset || kind == types::adoresultset;
   const bool travels = kind == no_class || rows || kind == types::resultsets || kind == types::corbaunion;
   if (!travels) return reference(declared, value);
@@ -136,6 +147,7 @@ bool ComponentValueReader::object(const OBDATA& declared, OBDATA& value) {
   return read_fields(*o);
 }
 
+// A reference becomes a proxy of the declared class.
 bool ComponentValueReader::reference(const OBDATA& declared, OBDATA& value) {
   orb::Ref given = stream_.get<orb::Ref>();
   if (stream_.has_failed()) return false;
@@ -145,8 +157,8 @@ bool ComponentValueReader::reference(const OBDATA& declared, OBDATA& value) {
   const ClassPlace type = ob_find_class(session_, class_handle(declared.group, declared.type));
   OB_RUNTIME_CLASS* const known = type.is_object() ? ob_get_runtime_class(session_, type.group, type.id()) : nullptr;
   if (!known || !link_) return fail(orb::inv_objref);
-  value = node_object(arrivals_.keep(link_->make_proxy(session_, {std::move(given), known->name}, *known)), known->id,
-                      known->group->id);
+  OB_OBJECT_BASE* const proxy = arrivals_.keep(link_->make_proxy(session_, {std::move(given), known->name}, *known));
+  value = node_object(proxy, known->id, known->group->id);
   return true;
 }
 
@@ -162,27 +174,36 @@ bool ComponentValueReader::read_fields(OB_OBJECT_BASE& object, uint32_t first) {
     nested_.push_back(field);
   }
   --depth_;
-  return done || fail(orb::marshal);
+  if (!done) return fail(orb::marshal);
+  return true;
 }
 
 // A structure within another value exists from the start.
 bool ComponentValueReader::place(OBDATA& place) {
-  if (place.is_object() && place.flags & flag_autoinstantiate && place.object) return read_fields(*place.object);
+  const bool is_structure = place.is_object() && place.flags & flag_autoinstantiate;
+  if (is_structure && place.object) return read_fields(*place.object);
   OBDATA value;
   return read(type_of_place(place), value) && Arrivals::store(session_, place, value);
 }
 
+// Whether so many items can be in what has arrived. Asked before an array is made for them.
 bool ComponentValueReader::enough_bytes(uint64_t count, const OBDATA& item) {
   uint64_t size = least_size(item);
-  if (item.is_object() && item.flags & flag_autoinstantiate && !item.object) {
+  const bool is_structure = item.is_object() && item.flags & flag_autoinstantiate;
+  if (is_structure && !item.object) {  // only an object tells what its fields are
     OB_OBJECT_BASE* const sample = arrivals_.keep(ob_create_object(session_, class_handle(item.group, item.type)));
     size = sample ? least_size(node_object(sample, item.type, item.group)) : 1;
   }
-  if (size) return count <= stream_.left() / size || fail(orb::marshal);
+  if (size > 0) {
+    if (count > stream_.left() / size) return fail(orb::marshal);
+    return true;
+  }
   items_without_bytes_ = uint32_t(std::min<uint64_t>(items_without_bytes_ + count, most_items_without_bytes + 1));
-  return items_without_bytes_ <= most_items_without_bytes || fail(orb::marshal);
+  if (items_without_bytes_ > most_items_without_bytes) return fail(orb::marshal);
+  return true;
 }
 
+// The size of a bounded array is declared; that of any other comes first.
 bool ComponentValueReader::array(const ValueType& type, OBDATA& value) {
   const OB_CLASS_HNDL item = class_handle(type.node.group, type.node.type);
   value = node_array(nullptr, type.node.type, type.node.group);
@@ -199,10 +220,12 @@ bool ComponentValueReader::array(const ValueType& type, OBDATA& value) {
   else value.array = ot_array_create_bounded(session_, item, flags, type.array->bounds);
   if (!value.array) return fail(orb::no_memory);
   value.flags &= uint16_t(~flag_null);
+
   ++depth_;
   const TracedValue traced(trace_, u"Read Array: NumItems(%u)\r\n", uint32_t(count));
   // Structures in an array that can grow have no null marks.
-  const bool unmarked = type.array->unbounded && type.node.is_object() && type.node.flags & flag_autoinstantiate;
+  const bool has_structures = type.node.is_object() && type.node.flags & flag_autoinstantiate;
+  const bool unmarked = type.array->unbounded && has_structures;
   const bool done = walk_items(*value.array, [&](uint32_t i) {
     OBDATA& at = *value.array->at(i);
     const bool read = place(at);
@@ -210,8 +233,9 @@ bool ComponentValueReader::array(const ValueType& type, OBDATA& value) {
     return read;
   });
   --depth_;
-  if (!done) ot_free_out_node(session_, value);
-  return done || fail(orb::marshal);
+  if (done) return true;
+  ot_free_out_node(session_, value);
+  return fail(orb::marshal);
 }
 
 bool ComponentValueReader::result_set(OB_OBJECT_BASE* object) {
@@ -222,6 +246,7 @@ bool ComponentValueReader::result_set(OB_OBJECT_BASE* object) {
   return true;
 }
 
+// A list of result sets, each in an object of its own.
 bool ComponentValueReader::result_sets(OB_OBJECT_BASE& object) {
   const uint32_t count = stream_.get<uint32_t>();
   ScriptArray* const all = ob_get_array_field(&object, ids::resultsets::results);
@@ -255,19 +280,23 @@ bool ComponentValueReader::corba_union(OB_OBJECT_BASE& o) {
     const uint16_t member_type = union_member_type(kind.value());
     if (member_type == type_void || !simple(member_type, member)) return fail(orb::marshal);
   }
-  return call_union(session_, o, u"setvalue", {session_, {member}}).succeeded() || fail(orb::marshal);
+  if (!call_union(session_, o, u"setvalue", {session_, {member}}).succeeded()) return fail(orb::marshal);
+  return true;
 }
 
+// Some peers send marks only for the result and the arguments, or none.
 bool ComponentValueReader::read_null_marks(size_t arguments, std::vector<bool>& top) {
   top.assign(arguments + 1, false);
   const uint32_t count = stream_.get<uint32_t>();  // of all marks, of those in `top`, or 0
   had_nested_marks_ = count == top.size() + nested_.size();
-  if (count && count != top.size() && !had_nested_marks_) return fail(orb::marshal);
-  if (count)
-    for (size_t i = 0; i < top.size(); ++i) top[i] = stream_.get<bool>();
-  if (had_nested_marks_)
-    for (OBDATA* place : nested_)
-      if (stream_.get<bool>()) make_null(session_, *place);
+  if (count == 0) return !stream_.has_failed();
+  if (count != top.size() && !had_nested_marks_) return fail(orb::marshal);
+  for (size_t i = 0; i < top.size(); ++i) top[i] = stream_.get<bool>();
+  if (!had_nested_marks_) return !stream_.has_failed();
+  for (OBDATA* const place : nested_) {
+    const bool is_null = stream_.get<bool>();
+    if (is_null) make_null(session_, *place);
+  }
   return !stream_.has_failed();
 }
 

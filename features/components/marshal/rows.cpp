@@ -78,6 +78,7 @@ bool prepare(int32_t type, Values& values) {
   return true;
 }
 
+// The type that scripts see.
 uint16_t script_type(const Column& c) {
   const bool positive = c.flags & flag_unsigned;
   switch (c.type) {
@@ -128,10 +129,11 @@ class TabularResultSet final : public IKX_NativeResultSet {
   uint32_t GetRowCount() override { return rows; }
   uint32_t GetColumnCount() override { return uint32_t(columns.size()); }
   std::optional<ResultColumn> GetColumnMetaData(uint32_t column) override {
-    if (column - 1 >= columns.size()) return {};
+    if (column - 1 >= columns.size()) return {};  // columns and rows count from 1
     const Column& c = columns[column - 1];
     const uint16_t type = script_type(c);
-    return ResultColumn{to_utf16(c.name), to_utf16(c.label), type, uint32_t(type == type_decimal ? c.places : c.size)};
+    const int32_t size = type == type_decimal ? c.places : c.size;
+    return ResultColumn{to_utf16(c.name), to_utf16(c.label), type, uint32_t(size)};
   }
   std::optional<ResultCell> GetItem(uint32_t row, uint32_t column) override;
 
@@ -185,6 +187,7 @@ std::optional<ResultCell> TabularResultSet::GetItem(uint32_t row, uint32_t colum
 
 // ---- Other result sets, in this form
 
+// Of numbers beyond the type's range the low bits remain; only those that no integer holds are cut.
 template <class T>
 T whole(double value) {
   return T(int64_t(std::clamp(value, -9e18, 9e18)));
@@ -199,7 +202,8 @@ Octets digits(const ResultCell& cell) {
   return {text.begin(), text.end()};
 }
 
-// False for a value of another kind than its column's.
+// Adds a value to its column, and for null something that stands for it. False for a value of another kind than the
+// column's.
 bool add(Column& c, const ResultCell& cell) {
   const auto* number = std::get_if<double>(&cell);
   const auto* date = std::get_if<DateTime>(&cell);
@@ -231,8 +235,10 @@ bool add(Column& c, const ResultCell& cell) {
   }
   if (auto* doubles = std::get_if<std::vector<double>>(&c.values)) {
     if (c.type == sql_date) doubles->push_back(day);
-    else doubles->push_back(c.type == sql_time ? fraction : value);
-    return null || (c.type == sql_double ? bool(number) : bool(date));
+    else if (c.type == sql_time) doubles->push_back(fraction);
+    else doubles->push_back(value);
+    const bool fits = c.type == sql_double ? number != nullptr : date != nullptr;
+    return fits || null;
   }
   if (auto* texts = std::get_if<std::vector<std::string>>(&c.values)) {
     const auto* text = std::get_if<std::u16string>(&cell);
@@ -258,7 +264,8 @@ bool TabularResultSet::CopyFrom(IKX_NativeResultSet& source) {
     Column& c = columns.emplace_back();
     c.type = sql_type(*about);
     if (!prepare(c.type, c.values)) return false;
-    c.flags = about->type == type_uint || about->type == type_ulong ? flag_unsigned : 0;
+    const bool is_unsigned = about->type == type_uint || about->type == type_ulong;
+    c.flags = is_unsigned ? flag_unsigned : 0;
     c.size = int32_t(about->size);
     c.places = about->type == type_decimal ? c.size : 0;
     c.name = about->name.empty() ? "col" + std::to_string(i) : to_utf8(about->name);
@@ -313,7 +320,8 @@ bool read_column(orb::Stream& from, Column& c, uint32_t rows) {
   c.label = from.get<std::string>();
   c.type = from.get<int32_t>();
   if (!prepare(c.type, c.values)) return false;
-  if (!std::visit([&](auto& values) { return read_values(from, values, rows); }, c.values)) return false;
+  const bool complete = std::visit([&](auto& values) { return read_values(from, values, rows); }, c.values);
+  if (!complete) return false;
   c.nulls = from.get<Octets>();
   return c.nulls.size() == rows && !from.has_failed();
 }
@@ -351,7 +359,8 @@ std::shared_ptr<IKX_NativeResultSet> read_rows(orb::Stream& from) {
   set->rows = from.get<uint32_t>();
   const uint32_t columns = from.get<uint32_t>();
   constexpr uint32_t least_column = 30;  // bytes of a column without names and values
-  bool good = columns <= from.left() / least_column && (columns || !set->rows);
+  const bool has_rows_without_columns = columns == 0 && set->rows > 0;
+  bool good = columns <= from.left() / least_column && !has_rows_without_columns;
   for (uint32_t i = 0; i < columns && good; ++i) good = read_column(from, set->columns.emplace_back(), set->rows);
   if (good) return set;
   if (from.status == orb::fine) from.status = orb::marshal;

@@ -24,9 +24,10 @@ void trace_simple(SMI_TRACE* trace, bool written, const OBDATA& value) {
     case type_boolean: return line(u"BOOL: value(%s)", uint16_t(value.u) ? u"TRUE" : u"FALSE");
     case type_blob: return line(u"BLOB: length(%u)", uint32_t(bytes_of(value).size()));
     case type_character:
-      return written ? line(u"CHAR: value(%c), ordinal(%d)", char16_t(value.u), int32_t(value.u))
-                     : line(u"CHAR: value(%d)", int32_t(value.u));
+      if (written) return line(u"CHAR: value(%c), ordinal(%d)", char16_t(value.u), int32_t(value.u));
+      return line(u"CHAR: value(%d)", int32_t(value.u));
   }
+  // Of decimals and dates, only those that arrive have a line.
   if (written) return;
   if (value.type == type_decimal) return line(u"DECIMAL: value(%s)", to_utf16(dec_to_ascii(decimal_of(value))));
   const DateTime t = datetime_normal(date_of(value));

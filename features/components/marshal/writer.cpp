@@ -34,13 +34,16 @@ bool is_union_member(uint16_t type) {
 
 uint16_t union_member_type(const OBDATA& letter) {
   const std::u16string_view text = text_of(letter);
-  return text.size() == 1 && is_union_member(text[0]) ? text[0] : uint16_t(type_void);
+  if (text.size() != 1 || !is_union_member(text[0])) return type_void;
+  return text[0];
 }
 
 namespace {
 
 constexpr DateTime default_moment = {};
 
+// A value that has the type already. False for types that don't travel, and for a character that the other side can't
+// have.
 bool put_simple(orb::Stream& to, const OBDATA& value, uint16_t type) {
   switch (type) {
     case type_void: return true;
@@ -93,15 +96,18 @@ bool put_simple(orb::Stream& to, const OBDATA& value, uint16_t type) {
 // What stands for null where there are no null marks.
 OBDATA null_default(uint16_t type) { return type == type_character ? node_character(u' ') : node_empty(type); }
 
+// Whether the array has the declared type and as many items in each dimension. Where these begin to count is of no
+// interest to the other side.
 bool same_shape(const OBDATA& value, const ValueType& declared) {
   const ScriptArray& a = *value.array;
   if (a.empty.type != declared.node.type || a.unbounded != declared.array->unbounded) return false;
-  return a.unbounded ||
-         std::ranges::equal(a.bounds(), declared.array->bounds, {}, &ArrayBound::extent, &ArrayBound::extent);
+  if (a.unbounded) return true;
+  return std::ranges::equal(a.bounds(), declared.array->bounds, {}, &ArrayBound::extent, &ArrayBound::extent);
 }
 
 }  // namespace
 
+// A simple value, converted to the declared type if need be.
 bool ComponentValueWriter::simple(const OBDATA& value, uint16_t type) {
   if (value.is_null()) {
     const TracedValue traced(trace_, u"Write Simple: type(%d) NULL\r\n", int32_t(type));
@@ -124,6 +130,7 @@ bool ComponentValueWriter::simple(const OBDATA& value, uint16_t type) {
   return done;
 }
 
+// The declaration decides how a value travels, since that is all that the other side knows.
 bool ComponentValueWriter::write(const OBDATA& value, const ValueType& declared) {
   if (declared.array) return array(value, declared);
   if (declared.node.is_enumerated()) return true;  // takes no room
@@ -131,11 +138,15 @@ bool ComponentValueWriter::write(const OBDATA& value, const ValueType& declared)
   return simple(value, declared.node.type);
 }
 
+// Structures, rows and unions travel as what is in them, all other objects as references.
 bool ComponentValueWriter::object(const OBDATA& value, const ValueType& declared) {
-  OB_OBJECT_BASE* const o = value.is_null() || !value.is_object() ? nullptr : value.object;
+  const bool has_object = value.is_object() && !value.is_null();
+  OB_OBJECT_BASE* const o = has_object ? value.object : nullptr;
   if (o && ob_is_rtinst_autoinstantiate(*o)) return write_fields(*o);
   if (!o && declared.node.flags & flag_autoinstantiate) return false;
-  const uint16_t kind = o ? built_in_class(session_, *o) : built_in_class(session_, declared.node);
+  uint16_t kind;
+  if (o) kind = built_in_class(session_, *o);
+  else kind = built_in_class(session_, declared.node);
   if (kind == types::resultset || kind == types::adoresultset) return result_set(o);
   const auto nil = value.is_null() ? u"NULL" : u"UNDEFINED";
   if (kind == types::resultsets) {
@@ -155,6 +166,7 @@ bool ComponentValueWriter::object(const OBDATA& value, const ValueType& declared
   return true;
 }
 
+// Each field is followed by a null mark of its own at the end of the message.
 bool ComponentValueWriter::write_fields(OB_OBJECT_BASE& object, uint32_t first) {
   if (depth_ == deepest) return false;
   ++depth_;
@@ -170,23 +182,26 @@ bool ComponentValueWriter::write_fields(OB_OBJECT_BASE& object, uint32_t first) 
   return done;
 }
 
+// An unbounded array has its length in front.
 bool ComponentValueWriter::array(const OBDATA& value, const ValueType& declared) {
   if (depth_ == deepest) return false;
   if (!value.is_array() || !value.array || !same_shape(value, declared)) {
     // Another shape, or an array that is null: the declared one travels.
     const OB_CLASS_HNDL item = class_handle(declared.node.group, declared.node.type);
-    const bool convertible = value.is_array() ? value.array != nullptr : value.type == type_string && !value.is_null();
+    bool convertible = value.type == type_string && !value.is_null();
+    if (value.is_array()) convertible = value.array != nullptr;
     NativeVariable shaped(session_, {});
     if (convertible) {
       const OBDATA copy = ot_own_value(session_, node_borrowed(value));
-      shaped.value = node_array(ot_convert_array(session_, copy, item, declared.array->bounds), declared.node.type,
-                                declared.node.group);
+      ScriptArray* const converted = ot_convert_array(session_, copy, item, declared.array->bounds);
+      shaped.value = node_array(converted, declared.node.type, declared.node.group);
     } else {
       shaped.value = ob_init_array(session_, *declared.array, item);
     }
     const ScriptArray* const made = shaped.value.array;
     return made && array(shaped.value, {made->empty, declared.array});
   }
+
   ++depth_;
   const ScriptArray& a = *value.array;
   const TracedValue traced(trace_, u"Write Array: type(%s), %s, numItems(%u)\r\n",
@@ -194,7 +209,9 @@ bool ComponentValueWriter::array(const OBDATA& value, const ValueType& declared)
                            a.unbounded ? u"Unbounded" : u"Bounded", a.count);
   if (a.unbounded) stream_.put(a.count);
   const ValueType item{a.empty, {}};
-  const bool unmarked = a.unbounded && a.empty.is_object() && a.empty.flags & flag_autoinstantiate;
+  // Structures in an array that can grow have no null marks.
+  const bool has_structures = a.empty.is_object() && a.empty.flags & flag_autoinstantiate;
+  const bool unmarked = a.unbounded && has_structures;
   const bool done = walk_items(a, [&](uint32_t i) {
     const bool written = write(*a.at(i), item);
     if (!unmarked) nested_.push_back(a.at(i)->is_null());
@@ -236,10 +253,10 @@ bool ComponentValueWriter::corba_union(OB_OBJECT_BASE* o) {
 }
 
 void ComponentValueWriter::write_null_marks(const std::vector<bool>& top) {
-  stream_.put(uint32_t(top.size() + (nested_wanted_ ? nested_.size() : 0)));
+  if (!nested_wanted_) nested_.clear();
+  stream_.put(uint32_t(top.size() + nested_.size()));
   for (const bool mark : top) stream_.put(mark);
-  if (nested_wanted_)
-    for (const bool mark : nested_) stream_.put(mark);
+  for (const bool mark : nested_) stream_.put(mark);
   nested_.clear();
 }
 

@@ -21,6 +21,7 @@ constexpr IOP::ServiceID context_id = 0x4B585401;  // "KXT" and a version
 thread_local uint32_t sent = 0;
 thread_local uint32_t received = 0;
 
+// The ORB calls these for each request that leaves and that arrives. The number has four bytes, the highest first.
 CORBA::Boolean send(omni::omniInterceptors::clientSendRequest_T::info_T& info) {
   if (!sent) return true;
   const CORBA::ULong count = info.service_contexts.length();
@@ -35,9 +36,11 @@ CORBA::Boolean send(omni::omniInterceptors::clientSendRequest_T::info_T& info) {
 CORBA::Boolean receive(omni::omniInterceptors::serverReceiveRequest_T::info_T& info) {
   received = 0;
   const IOP::ServiceContextList& contexts = info.giop_s.service_contexts();
-  for (CORBA::ULong i = 0; i < contexts.length(); ++i)
-    if (contexts[i].context_id == context_id && contexts[i].context_data.length() == 4)
-      for (CORBA::ULong byte = 0; byte < 4; ++byte) received = received << 8 | contexts[i].context_data[byte];
+  for (CORBA::ULong i = 0; i < contexts.length(); ++i) {
+    const IOP::ServiceContext& context = contexts[i];
+    if (context.context_id != context_id || context.context_data.length() != 4) continue;
+    for (CORBA::ULong byte = 0; byte < 4; ++byte) received = received << 8 | context.context_data[byte];
+  }
   return true;
 }
 

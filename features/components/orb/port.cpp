@@ -47,7 +47,7 @@ constexpr size_t most_heard = 200;           // strangers whose messages have a 
 constexpr std::chrono::seconds to_send{10};  // a stranger's message
 constexpr int patience = 60'000;             // milliseconds, with a client who neither sends on nor takes his answer
 
-// Never waits.
+// A connection's socket, with or without TLS. It never waits.
 class Socket {
  public:
   Socket(FileDescriptor connected, bool encrypted) : descriptor_(std::move(connected)) {
@@ -69,7 +69,7 @@ class Socket {
     if (tls_) return with_tls([&](SSL* tls) { return SSL_write(tls, from, int(size)); });
     return outcome(::send(descriptor_.get(), from, size, MSG_DONTWAIT | MSG_NOSIGNAL));
   }
-  // Came along with what has been read, so that the socket won't tell of it.
+  // Whether more came along with what has been read. The socket won't tell of that.
   bool has_more() {
     const std::lock_guard lock(mutex_);
     return tls_ && SSL_pending(tls_.get()) > 0;
@@ -77,15 +77,16 @@ class Socket {
   // The name on the certificate that the other side has shown.
   std::string certificate() {
     const std::lock_guard lock(mutex_);
-    const std::unique_ptr<X509, void (*)(X509*)> shown(tls_ ? SSL_get1_peer_certificate(tls_.get()) : nullptr,
-                                                       X509_free);
+    if (!tls_) return {};
+    const std::unique_ptr<X509, void (*)(X509*)> shown(SSL_get1_peer_certificate(tls_.get()), X509_free);
     if (!shown) return {};
     X509_NAME* const subject = X509_get_subject_name(shown.get());
     const int at = X509_NAME_get_index_by_NID(subject, NID_commonName, -1);
+    if (at < 0) return {};
     unsigned char* text = nullptr;
-    const int size =
-        at < 0 ? -1 : ASN1_STRING_to_UTF8(&text, X509_NAME_ENTRY_get_data(X509_NAME_get_entry(subject, at)));
-    std::string name(reinterpret_cast<char*>(text), size_t(std::max(size, 0)));
+    const int size = ASN1_STRING_to_UTF8(&text, X509_NAME_ENTRY_get_data(X509_NAME_get_entry(subject, at)));
+    if (size < 0) return {};
+    const std::string name(reinterpret_cast<char*>(text), size_t(size));
     OPENSSL_free(text);
     return name;
   }
@@ -93,7 +94,9 @@ class Socket {
  private:
   static int outcome(ssize_t moved) {
     if (moved > 0) return int(moved);
-    return moved < 0 && (errno == EAGAIN || errno == EINTR) ? 0 : -1;
+    if (moved == 0) return -1;  // the other side has closed it
+    const bool comes_later = errno == EAGAIN || errno == EINTR;
+    return comes_later ? 0 : -1;
   }
   template <class Move>
   int with_tls(Move&& move) {
@@ -102,7 +105,8 @@ class Socket {
     const int moved = move(tls_.get());
     if (moved > 0) return moved;
     const int why = SSL_get_error(tls_.get(), moved);
-    return why == SSL_ERROR_WANT_READ || why == SSL_ERROR_WANT_WRITE ? 0 : -1;
+    const bool comes_later = why == SSL_ERROR_WANT_READ || why == SSL_ERROR_WANT_WRITE;
+    return comes_later ? 0 : -1;
   }
 
   const FileDescriptor descriptor_;
@@ -110,6 +114,7 @@ class Socket {
   std::unique_ptr<SSL, decltype([](SSL* tls) { SSL_free(tls); })> tls_;
 };
 
+// "giop:tcp:HOST:PORT", with brackets around an address that has colons itself.
 std::string uri(const std::string& type, const sockaddr_storage& address, socklen_t size) {
   char host[NI_MAXHOST] = "";
   char port[NI_MAXSERV] = "";
@@ -118,11 +123,13 @@ std::string uri(const std::string& type, const sockaddr_storage& address, sockle
   std::string_view plain = host;
   if (plain.starts_with("::ffff:")) plain.remove_prefix(7);  // an old address at a port for both kinds
   const bool is_new = plain.find(':') != plain.npos;
-  return type + ":" + (is_new ? "[" : "") + std::string(plain) + (is_new ? "]:" : ":") + port;
+  if (is_new) return type + ":[" + std::string(plain) + "]:" + port;
+  return type + ":" + std::string(plain) + ":" + port;
 }
 
 class Port;
 
+// One client's connection. A stranger's message is gathered here, by the port's thread; then the ORB reads it.
 class Connection final : public giopConnection {
  public:
   Connection(Port&, FileDescriptor, bool encrypted, std::string mine, std::string peer);
@@ -158,7 +165,8 @@ class Connection final : public giopConnection {
   void admit() { known_ = true; }
   std::u16string who() const { return to_utf16(peer_.substr(peer_.find(':', 5) + 1)); }  // giop:tcp:HOST:PORT
 
-  // Changed under the port's lock. Of a stranger's message, unless he is known.
+  // Where the client stands with the port, whose lock guards it. A stranger is silent until his message is whole, waits
+  // for a thread, and then is heard.
   enum Standing : uint8_t { silent, leaving, waiting, heard, known };
   Standing standing = silent;
   Clock::time_point since = Clock::now();
@@ -246,6 +254,7 @@ Connection::Connection(Port& port, FileDescriptor connected, bool encrypted, std
 
 Connection::~Connection() { port_.remove(*this); }
 
+// In the header, byte 6 has flags, and bytes 8 to 11 have the size of what follows.
 size_t Connection::wanted() const {
   if (gathered_.size() < header_size) return header_size;
   if (!gathered_.starts_with("GIOP")) return 0;
@@ -253,13 +262,17 @@ size_t Connection::wanted() const {
   const bool low_byte_first = byte(6) & 1;
   const bool more_follow = byte(6) & 2;
   uint32_t size = 0;
-  for (size_t i = 0; i < 4; ++i) size |= byte(8 + i) << 8 * (low_byte_first ? i : 3 - i);
+  for (size_t i = 0; i < 4; ++i) {
+    const size_t place = low_byte_first ? i : 3 - i;
+    size |= byte(8 + i) << 8 * place;
+  }
   if (size <= longest_of_stranger && !more_follow) return header_size + size;
-  // Perhaps it's a client who comes back.
+  // A stranger may not send this. But perhaps it's a client who comes back, and names one of his objects.
   const size_t start = std::min(header_size + size_t(size), key_is_within);
   return gathered_.size() < start ? start : 0;
 }
 
+// Takes what has arrived of a stranger's message.
 Connection::Progress Connection::gather() try {
   constexpr size_t step = 4096;
   const MemoryEmergency none(false);
@@ -271,7 +284,8 @@ Connection::Progress Connection::gather() try {
     gathered_.resize(std::min(size, before + step));
     const int got = socket_.read(gathered_.data() + before, gathered_.size() - before);
     gathered_.resize(before + size_t(std::max(got, 0)));
-    if (got <= 0) return got ? over : unfinished;
+    if (got < 0) return over;
+    if (got == 0) return unfinished;
     if (names_secret_object(gathered_)) {
       admit();
       return whole;
@@ -282,17 +296,20 @@ Connection::Progress Connection::gather() try {
   return over;
 }
 
+// Reads or writes as soon as the socket lets us: how many bytes, 0 when it has taken too long, -1 when it is over.
 template <class Move>
 int Connection::move(short event, const omni_time_t& deadline, Move&& move) {
   for (;;) {
     if (over_) return -1;
-    if (const int moved = move()) return moved;
+    const int moved = move();
+    if (moved != 0) return moved;
     int time = patience;
     if (deadline) {
       omni_time_t now;
       omni_thread::get_time(now);
-      const int64_t left =
-          (int64_t(deadline.s) - int64_t(now.s)) * 1000 + (int64_t(deadline.ns) - int64_t(now.ns)) / 1'000'000;
+      const int64_t seconds = int64_t(deadline.s) - int64_t(now.s);
+      const int64_t nanoseconds = int64_t(deadline.ns) - int64_t(now.ns);
+      const int64_t left = seconds * 1000 + nanoseconds / 1'000'000;  // milliseconds
       time = int(std::clamp<int64_t>(left, 0, patience));
     }
     pollfd waiting{.fd = socket_.descriptor(), .events = event, .revents = 0};
@@ -300,7 +317,7 @@ int Connection::move(short event, const omni_time_t& deadline, Move&& move) {
   }
 }
 
-// Of a stranger there is no more than has been gathered.
+// The ORB first gets what has been gathered. Of a stranger there is no more than that.
 int Connection::Recv(void* to, size_t size, const omni_time_t& deadline) {
   if (taken_ < gathered_.size()) {
     size = std::min(size, gathered_.size() - taken_);
@@ -350,13 +367,15 @@ std::string reachable_host(std::string asked, std::string_view host) {
   for (size_t i = 0; interfaces && i < interfaces->size(); ++i) {
     const std::string_view one = (*interfaces)[i];
     const bool is_new = one.find(':') != one.npos;
-    if (is_new != (host == "::")) continue;
+    const bool wants_new = host == "::";
+    if (is_new != wants_new) continue;
     reachable = is_new ? "[" + std::string(one) + "]" : std::string(one);
     if (!one.starts_with("127.") && one != "::1") break;
   }
   return reachable;
 }
 
+// Opens the port, and settles by which address clients reach it.
 CORBA::Boolean Port::Bind() {
   const size_t colon = address_.rfind(':');
   std::string host = address_.substr(0, colon);
@@ -381,6 +400,7 @@ CORBA::Boolean Port::Bind() {
   addresses_.length(1);
   addresses_[0] = CORBA::string_dup((type_ + ":" + reachable + port).c_str());
 
+  // Strangers may take a quarter of the files that the process can open.
   rlimit files{};
   ::getrlimit(RLIMIT_NOFILE, &files);
   most_silent_ = std::clamp<size_t>(files.rlim_cur / 4, 10, most_strangers);
@@ -402,6 +422,8 @@ CORBA::Boolean Port::publish(const orbServer::PublishSpecs& wanted, CORBA::Boole
   return true;
 }
 
+// The port's one thread stays here between new connections. For one that has something to read it calls `notify`, by
+// which the ORB gives that a thread. Null when the port has been closed.
 giopConnection* Port::AcceptAndMonitor(giopConnection::notifyReadable_t notify, void* cookie) {
   thread_local const MemoryEmergency emergency;  // without this thread nobody is served
   notify_ = notify;
@@ -427,6 +449,8 @@ giopConnection* Port::AcceptAndMonitor(giopConnection::notifyReadable_t notify, 
   }
 }
 
+// When the machine has no more files or memory for a connection, a silent stranger has to go, and the other one may
+// connect again.
 FileDescriptor Port::accept(sockaddr_storage& peer, socklen_t& size) {
   make_room(1);
   FileDescriptor connected(
@@ -442,6 +466,7 @@ FileDescriptor Port::accept(sockaddr_storage& peer, socklen_t& size) {
   return connected;
 }
 
+// The stranger who has been silent for longest has to go if there is no room for so many more.
 void Port::make_room(size_t for_strangers) {
   const std::lock_guard lock(mutex_);
   if (silent_.empty() || silent_.size() + for_strangers <= most_silent_) return;
@@ -450,6 +475,7 @@ void Port::make_room(size_t for_strangers) {
   send_away(oldest, u" hasn't logged in, and makes room for others");
 }
 
+// Whoever has never sent a whole message has to go after a time. This looks once in a second.
 void Port::end_late_ones() {
   const Clock::time_point now = Clock::now();
   if (now - looked_ < std::chrono::seconds(1)) return;
@@ -499,6 +525,7 @@ bool Port::hear(Connection& c) {
   return c.standing >= Connection::heard;
 }
 
+// A stranger's thread is free again, and the next one who waits gets it.
 void Port::end_hearing(Connection& c) {
   if (c.standing != Connection::heard) return;
   --heard_;
@@ -526,7 +553,7 @@ void Port::remove(Connection& c) {
   std::erase(waiting_, &c);
 }
 
-// ---- What the ORB needs of it
+// ---- How the ORB finds the port, and whose call a thread handles
 
 // Addresses of this kind only ever name the port: giop:port:tcp:HOST:PORT. What it publishes are ordinary ones.
 struct PortMaker final : giopTransportImpl {
@@ -543,6 +570,7 @@ struct PortMaker final : giopTransportImpl {
 
 thread_local Connection* calling = nullptr;
 
+// The ORB calls this on the thread that handles a request, before the object gets it.
 CORBA::Boolean note_caller(omniInterceptors::serverReceiveRequest_T::info_T& info) {
   calling = dynamic_cast<Connection*>(info.giop_s.strand().connection);
   return true;

@@ -37,6 +37,7 @@ Ref own(CORBA::Object_ptr object) {
   return {object, [](CORBA::Object_ptr o) { CORBA::release(o); }};
 }
 
+// Ours come first, so that those of the caller count.
 bool start(std::vector<std::string> options) {
   const std::lock_guard lock(process_mutex);
   if (!CORBA::is_nil(running)) return true;
@@ -67,6 +68,7 @@ CORBA::ORB_ptr the_orb() {
   return running;
 }
 
+// Ending the ORB waits for calls, which may need the lock.
 void stop() {
   CORBA::ORB_var orb;
   {
@@ -89,6 +91,7 @@ std::string to_text(const Ref& object) try {
   return {};
 }
 
+// A question that fails counts as no.
 bool is_a(const Ref& object, const std::string& type_id, uint32_t* why) try {
   return object && object->_is_a(type_id.c_str());
 } catch (const CORBA::SystemException& e) {

@@ -38,6 +38,7 @@ struct Raised : CORBA::UserException {
 thread_local std::string raised_id;
 thread_local const char* may_raise = "";
 
+// One call of an object: the ORB reads the arguments with it, runs the handler, and sends the answer.
 struct Upcall : omniCallDescriptor {
   Upcall(const char* operation, const Handler& h, const Caller& c)
       : omniCallDescriptor(run, operation, std::strlen(operation) + 1, false, &may_raise, 1, true), handler(h),
@@ -70,6 +71,7 @@ struct Upcall : omniCallDescriptor {
   const Caller caller;
 };
 
+// What the ORB knows of an object. A few operations, which every object has, it answers itself.
 struct Servant : PortableServer::ServantBase {
   Servant(std::vector<std::string> ids, Handler h) : type_ids(std::move(ids)), handler(std::move(h)) {}
   const char* _mostDerivedRepoId() override { return type_ids.front().c_str(); }
@@ -112,6 +114,7 @@ constexpr size_t secret_size = secret_mark.size() + 32;
 std::mutex secrets_mutex;  // guards the next one
 std::set<std::string, std::less<>> secrets;
 
+// The key is remembered, so that the port can tell who knows it.
 std::string new_secret() {
   uint8_t random[16];
   if (getentropy(random, sizeof random) != 0) throw CORBA::NO_RESOURCES();
@@ -135,8 +138,8 @@ bool names_secret_object(std::string_view message) {
 
 Ref serve(std::vector<std::string> type_ids, Handler handler, std::string key) try {
   const PortableServer::POA_ptr poa = adapter();
-  const PortableServer::ObjectId_var id =
-      PortableServer::string_to_ObjectId((key.empty() ? new_secret() : key).c_str());
+  if (key.empty()) key = new_secret();
+  const PortableServer::ObjectId_var id = PortableServer::string_to_ObjectId(key.c_str());
   const PortableServer::ServantBase_var servant = new Servant(std::move(type_ids), std::move(handler));
   poa->activate_object_with_id(id, servant.in());
   return own(poa->id_to_reference(id));
@@ -145,7 +148,8 @@ Ref serve(std::vector<std::string> type_ids, Handler handler, std::string key) t
 }
 
 Ref served(const std::string& key) try {
-  return own(adapter()->id_to_reference(PortableServer::ObjectId_var(PortableServer::string_to_ObjectId(key.c_str()))));
+  const PortableServer::ObjectId_var id = PortableServer::string_to_ObjectId(key.c_str());
+  return own(adapter()->id_to_reference(id));
 } catch (const CORBA::Exception&) {
   return nullptr;
 }
@@ -161,6 +165,7 @@ void withdraw(const Ref& object) try {
 } catch (const CORBA::Exception&) {  // it isn't one of ours, or has gone already
 }
 
+// The ORB has no function for this, so its own list of connections is read under its lock.
 std::set<std::string, std::less<>> connected() {
   std::set<std::string, std::less<>> all;
   omni::StrandList& list = omni::giopStrand::passive;

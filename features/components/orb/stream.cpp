@@ -6,6 +6,7 @@
 
 namespace kx::orb {
 
+// Each status with the ORB's class of that exception.
 // clang-format off
 #define SYSTEM_EXCEPTIONS(X) \
   X(bad_context, BAD_CONTEXT) X(bad_inv_order, BAD_INV_ORDER) X(bad_param, BAD_PARAM) X(bad_operation, BAD_OPERATION) \
@@ -18,6 +19,7 @@ namespace kx::orb {
   X(transaction_required, TRANSACTION_REQUIRED) X(transaction_rolledback, TRANSACTION_ROLLEDBACK) X(transient, TRANSIENT)
 // clang-format on
 
+// The ORB has an exception of its own for calls that took too long.
 uint32_t status_of(const CORBA::SystemException& e) {
 #define X(status, name) \
   if (CORBA::name::_downcast(&e)) return status;
@@ -27,6 +29,7 @@ uint32_t status_of(const CORBA::SystemException& e) {
   return unknown;
 }
 
+// Whether the call has been carried out isn't known here.
 void throw_system(uint32_t status) {
 #define X(code, name) \
   if (status == code) throw CORBA::name(0, CORBA::COMPLETED_MAYBE);
@@ -99,7 +102,9 @@ void StreamAccess::send(const Stream& stream, cdrStream& to, size_t first) {
     std::visit([&](const auto& item) { encode(to, item); }, stream.out[i]);
 }
 
-// The copy keeps the body's place within eight bytes, which differs by version of the protocol and decides the padding.
+// Copies what is left of a message, fragment by fragment. Numbers are padded to multiples of their size, counted from
+// the beginning of the message, so the copy keeps the body's place within eight bytes. That differs by version of the
+// protocol.
 void StreamAccess::take(Stream& stream, cdrStream& from) {
   if (!stream.in_) stream.in_ = std::make_shared<cdrMemoryStream>();
   cdrMemoryStream& in = *stream.in_;
@@ -165,6 +170,7 @@ void Stream::begin_user_exception(std::string id) {
   status = user_exception;
 }
 
+// What the handler or the ORB throws becomes a status.
 uint32_t invoke(const Ref& target, const std::string& operation, Stream& stream, bool one_way, uint32_t transaction) {
   stream.status = fine;
   const CarriedNumber carried(transaction);

@@ -27,6 +27,7 @@ bool is_letter(char16_t c) {
   return c >= 0x3040 || std::iswalpha(c);
 }
 
+// A name of the script language that is no word of this grammar.
 bool is_name(std::u16string_view word) {
   constexpr std::u16string_view keywords[] = {u"class",   u"function", u"subroutine", u"event", u"end",
                                               u"ref",     u"readonly", u"to",         u"from",  u"globalfunctions",
@@ -60,6 +61,7 @@ class ObZorvParser {
  public:
   explicit ObZorvParser(Description& result) : result_(result) {}
 
+  // Goes on with the next line of the text. Throws at the first error.
   void line(std::u16string_view text, int number) {
     tokens_ = split(text);
     at_ = 0;
@@ -168,6 +170,7 @@ class ObZorvParser {
     all.push_back(std::move(described));
   }
 
+  // "()", or with a type and a name for each: "(ref long count, string names[])".
   void parameters(std::vector<ObZorvParamDesc>& all) {
     require(u"<(>", u"<(>");
     if (take(u"<)>")) return;
@@ -211,6 +214,7 @@ class ObZorvParser {
 
 }  // namespace
 
+// Empty lines are skipped, but counted.
 Description parse_description(std::u16string_view text) {
   Description result;
   ObZorvParser parser(result);

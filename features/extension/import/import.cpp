@@ -132,6 +132,7 @@ class ObZorvImporter {
     return type.entry->prototypes[index];
   }
 
+  // Whether an ancestor that isn't built in has the event itself. The symbols of events begin with "+".
   bool has_ancestor_with(const ClassPlace& type, const std::u16string& event) {
     ClassPlace ancestor = ob_get_parent_class(s_, type);
     while (ancestor && !ancestor.is_system()) {
@@ -145,6 +146,7 @@ class ObZorvImporter {
     return ob_is_an_ancestor(s_, type, ob_find_class(s_, s_->typedef_group, system_class));
   }
 
+  // The routines that the module describes, and those that every class has.
   void fill_class(const ClassPlace& type, const ObZorvClassDT& described) {
     // Controls begin in a size that can be seen, in pixels.
     if (described.parent == u"userobject") {
@@ -173,6 +175,7 @@ class ObZorvImporter {
   std::vector<OB_GROUP_DATA*> groups_;
 };
 
+// Loads the module only to ask it.
 std::u16string read_description(const fs::path& path) {
   std::string why;
   const auto module = open_module(to_utf16(fs::absolute(path).string()), &why);
@@ -216,6 +219,7 @@ bool import_module(const fs::path& module, const fs::path& library) {
   return false;
 }
 
+// A file of exactly that name comes first, also when the name has a * in it.
 std::vector<std::string> matching_files(const std::string& pattern) {
   std::error_code ignored;
   if (fs::exists(pattern, ignored)) return {pattern};

@@ -25,6 +25,7 @@ void enter_automation() {
   if (library) dlclose(library);
 }
 
+// The rows of a result set as a recordset, which any program with automation can read.
 KXRESULT new_recordset(ObThis* s, OB_OBJECT_BASE* object, void** out) {
   *out = nullptr;
   if (!result_set_of(s, object)) return fail;

@@ -38,6 +38,7 @@ class Face : public Counted<Main> {
     if (size_t(index) >= items.size()) return nothing(out);
     return wrap(items[index], session_, out);
   }
+  // All at once, in a list that belongs to the caller.
   template <class Items, class Item, uint8_t id>
   KXRESULT list(const Items& items, KXIListOf<Item, id>** out) {
     if (create<KXIPtrList<KXIListOf<Item, id>>>(out) < 0) return fail;
@@ -220,6 +221,7 @@ KXRESULT wrap(Shared<VariableCardinalityDefinition> d, KXISession* session, KXIC
   return face_of<Cardinality>(d, session, out);
 }
 
+// `find` is the function of features/inspect for this sort of definition.
 template <class Find, class Main>
 KXRESULT look_up(Find find, KXISession* session, KXIString* name, Main** out) {
   ObThis* const s = runtime_of(session);

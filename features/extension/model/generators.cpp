@@ -61,6 +61,7 @@ class Enumerator final : public Counted<KXIGeneratorEnumerator> {
   size_t next_ = 0;
 };
 
+// What native code sees of the registry.
 class GeneratorRegistry final : public Counted<KXIGeneratorRegistry> {
  public:
   // Nothing is written for a library that has no such generator.

@@ -230,6 +230,7 @@ void Instance::list_members() {
   }
 }
 
+// An indirect field is got by a function of the class, any other is read where it lies.
 KXRESULT Instance::get(const Member* member, KXIValue** out) {
   if (!member || !member->readable || !out) return nothing(out);
   *out = nullptr;
@@ -245,6 +246,7 @@ KXRESULT Instance::get(const Member* member, KXIValue** out) {
   return 0;
 }
 
+// An indirect field is set by a function of the class, any other is written where it lies.
 KXRESULT Instance::set(const Member* member, KXIValue* value) {
   const Given given{node_of(value, s), false};
   if (!member || !member->writable || !given.node) return fail;
@@ -344,6 +346,7 @@ KXRESULT CreateKXIInstanceRuntime(KXIRuntimeInstance* object, KXISession* sessio
   return create<Instance>(out, session, from(object));
 }
 
+// The last error of this thread, which is told only once.
 KXRESULT KXUtil_GetErrorInfo(KXIString** description, KXIString** source) {
   const std::optional<std::u16string> text = std::exchange(error_info, {});
   if (!text) {

@@ -67,6 +67,7 @@ template <class T>
 KXRESULT nothing(T** out) {
   return share(out, nullptr, fail);
 }
+// A new object, with a reference for the caller. When its constructor throws, there is none.
 template <class Class, class T, class... Arguments>
 KXRESULT create(T** out, Arguments&&... arguments) {
   if (!out) return fail;
@@ -166,6 +167,8 @@ std::vector<Held<Item>> items_of(KXIListOf<Item, id>& list) {
 
 // ---- What lives in a runtime. It may be held for longer: then it is left without one.
 
+// The base of objects that have a value of the script language. The runtime knows them all, and takes the values back
+// when it ends.
 class InRuntime {
  public:
   InRuntime(const InRuntime&) = delete;

@@ -108,6 +108,7 @@ class OfRecord : public Counted<Main, More..., Access> {
   std::optional<Record> record_;
 };
 
+// A decimal number.
 class Number final : public OfRecord<Number, Decimal, KXIDecimal, KXIDecimalRuntime, KXIDecimalBlob, KXIDecimalText> {
  public:
   using OfRecord::OfRecord;
@@ -145,6 +146,7 @@ KXRESULT parse(std::optional<DateTime>& record, KXIString* string, DateKind kind
   return 0;
 }
 
+// The day of a date; the time in its record is left alone.
 class Date final : public OfRecord<Date, DateTime, KXIDate, KXIDateRuntime, KXIDateBlob, KXIDateText> {
  public:
   using OfRecord::OfRecord;
@@ -169,6 +171,7 @@ class Date final : public OfRecord<Date, DateTime, KXIDate, KXIDateRuntime, KXID
   }
 };
 
+// The time of a day. The conversions into blobs and texts are part of its own interface, but have identifiers too.
 class Time final : public OfRecord<Time, DateTime, KXITime, KXITimeRuntime> {
  public:
   using OfRecord::OfRecord;

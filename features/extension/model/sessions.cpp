@@ -27,6 +27,7 @@ struct Residents final : FeatureState {
 // ---- Contexts: through them a script gets the services of its host, by name. The model and the runtime each have
 // their own form of one, and need it in the other's.
 
+// The host's context, as the runtime wants it.
 struct ContextOfHost final : HostContext {
   explicit ContextOfHost(KXIHostContext* host) : host(host) {}
   OB_OBJECT_BASE* getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE* asking) override {
@@ -38,6 +39,7 @@ struct ContextOfHost final : HostContext {
   const Held<KXIHostContext> host;
 };
 
+// The runtime's context, as native code wants it.
 class ContextOfRuntime final : public Counted<KXIHostContext> {
  public:
   explicit ContextOfRuntime(std::shared_ptr<HostContext> inner) : inner_(std::move(inner)) {}
@@ -60,6 +62,7 @@ Held<KXIHostContext> host_context_of(ObThis* s) {
   return new ContextOfRuntime(inner);
 }
 
+// What native code gets of a session to ask the host for services itself.
 class Context final : public Counted<KXIContext, KXIContextRuntime> {
  public:
   explicit Context(KXIHostContext* host) : host_(host) {}
@@ -85,6 +88,7 @@ class Context final : public Counted<KXIContext, KXIContextRuntime> {
 
 // ---- Sessions
 
+// A runtime that this object has made and ends, or one that it was given and leaves alone.
 class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRuntime>, private InRuntime {
  public:
   Session(std::u16string_view application, std::u16string_view libraries, bool pcode, KXIUnknown* context)
@@ -187,6 +191,7 @@ void InRuntime::leave() {
   s = nullptr;
 }
 
+// The value, or that of the variable when it is a reference. An object is held from now on.
 void InRuntime::take(const OBDATA& given) {
   const OBDATA* const source = given.is_reference() ? ot_ref_place(s, *given.ref) : &given;
   if (!source) throw std::invalid_argument("no variable");

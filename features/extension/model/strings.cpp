@@ -46,6 +46,7 @@ class String final : public Counted<KXIString> {
   std::optional<std::u16string> text_;
 };
 
+// A failure with its text.
 class Exception final : public Counted<KXIException> {
  public:
   explicit Exception(KXIString* message) : message_(message ? message : new String(std::nullopt)) {}

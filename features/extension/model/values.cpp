@@ -161,6 +161,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     if (value.type == type_decimal) node.flags |= places_mask;
     return 0;
   }
+  // A copy of the record that another object has: a blob, a decimal or a date.
   template <class Access>
   KXRESULT set_record(uint16_t type, KXIUnknown* object) {
     const auto access = query<Access>(object);
@@ -220,6 +221,8 @@ OBDATA* node_of(KXIValue* given, ObThis* s) {
   return &value->node;
 }
 
+// Simple types have to be the same, and an object's class may be a descendant. An array gets the bounds and the type of
+// its new place.
 bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
   OBDATA copy = node_borrowed(value);
   const bool takes_any = target.flags & flag_any || (target.type == type_any && !target.is_array());
@@ -258,6 +261,7 @@ bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
 using namespace kx;
 using namespace kx::model;
 
+// A value without contents: null, except for a boolean.
 KXRESULT CreateKXIValue(int32_t kind, KXISession* session, KXIValue** out) {
   const ObThis* const s = runtime_of(session);
   if (!s || kind < 0 || kind == KXI_HANDLE || kind > KXI_ARRAY) return nothing(out);

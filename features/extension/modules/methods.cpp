@@ -79,6 +79,7 @@ bool CallInfo::add(const OBDATA& argument) {
   return add_converted(argument, parameter, declared);
 }
 
+// References, texts, objects, arrays, and whatever hasn't the declared type.
 bool CallInfo::add_converted(const OBDATA& argument, const Parameter& parameter, bool declared) {
   ObThis* const s = context_.s;
   Value& value = list_.add();
@@ -176,6 +177,7 @@ bool runs_life_event(const ExtensionRoutine& routine) {
   return symbol < symbols.size() && symbols[symbol].a & symbol_runs_life_event;
 }
 
+// Has the module make its object for the instance, and ties the two together.
 void create_native(Context& context, const ExtensionRoutine& routine, OB_OBJECT_BASE& object) {
   Context::ModuleInUse* const used = module_of(context, routine);
   if (!used) return;
@@ -207,6 +209,7 @@ void create_native(Context& context, const ExtensionRoutine& routine, OB_OBJECT_
   if (!returned || !call.mistake.empty() || !has_explained) report(context, err_extension_creation, call, routine);
 }
 
+// An object that is being called ends when the last call returns.
 void destroy_native(Context& context, const ExtensionRoutine& routine, NativeObject& native) {
   if (native.calls) {
     native.doomed = true;

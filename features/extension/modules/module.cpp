@@ -68,6 +68,7 @@ OBExtensionModule::OBExtensionModule(std::shared_ptr<Module> library) : library_
   if (version) run_without_session([&] { wide = version() > 0xFFFF; });  // those for UTF-16 have a higher number
 }
 
+// The same file under two names is one module.
 std::shared_ptr<OBExtensionModule> open_module(std::u16string_view path, std::string* why) {
   std::shared_ptr<Module> library = load_module(path, why);
   if (!library) return nullptr;
@@ -145,6 +146,8 @@ void leave_modules(Context& context) {
   }
 }
 
+// A fault or exception ends the foreign code, not the program. Only when the thread itself is being cancelled, that
+// goes on.
 bool run_without_session(const std::function<void()>& foreign) {
   const auto run = [](void* given) {
     const auto& function = *static_cast<const std::function<void()>*>(given);

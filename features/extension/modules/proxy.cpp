@@ -108,6 +108,7 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
   std::shared_ptr<OB_GROUP_DATA> group_;  // keeps the class, whatever becomes of the library list
 };
 
+// A proxy has its class's fields, as they begin.
 OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& context, OB_RUNTIME_CLASS& type) {
   const TraceScope debugged(context.s->debug_trace, debug_object_lists, u"OB_OBJECT_PROXY::create");
   if (context.spare_proxies.empty()) {
@@ -147,6 +148,7 @@ int32_t OB_OBJECT_PROXY::destroy(bool) {
   return call_done;
 }
 
+// The marshaler gets the function's name, or its alias where the class declares one, and the arguments.
 CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBDATA& result, bool posted) {
   ObThis* const s = session;
   result = node_null(type_any);

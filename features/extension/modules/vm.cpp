@@ -12,6 +12,7 @@
 namespace kx::extension {
 namespace {
 
+// A runtime with the application's libraries, which the host works through its session.
 template <class Char>
 int32_t create_session(const Char* application, const Char* const* names, uint16_t count, KXSessionOf<Char>** made) {
   if (!made || (count && !names)) return KXR_NO_RUNTIME;

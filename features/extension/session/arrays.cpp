@@ -6,6 +6,7 @@
 
 namespace kx::extension {
 
+// Null when there is no such type, or the bounds make no array.
 KXArray* new_array(Context& context, OB_CLASS_HNDL item, std::span<const KXArrayBound> given) {
   const uint16_t type = handle_class(item);
   const bool is_old_type = type >= type_integer && type <= type_datetime;
@@ -46,6 +47,7 @@ KXArrayInfo* array_info(Context& context, KXArray* handle) {
   return static_cast<KXArrayInfo*>(context.lend(record.data(), record.size()));
 }
 
+// With `grow`, an unbounded array becomes as large as it must for the item.
 Place item_place(Context& context, KXArray* handle, const int32_t* index, bool grow) {
   const Place whole = typed_place(context, handle, code::Array);
   ScriptArray* const array = whole ? whole.node->array : nullptr;

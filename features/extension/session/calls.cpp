@@ -43,6 +43,7 @@ void declare_argument(ObThis* s, Value& value, const OB_GROUP_DATA& group, const
   value.own = ob_init_array(s, bounds, class_handle(value.own.group, parameter.type));
 }
 
+// Their number, and whether each `ref` parameter has a variable. The types are checked when the call is prepared.
 int32_t check_arguments(const PrototypePlace& method, std::span<Value* const> values) {
   const size_t fixed = fixed_parameters(method);
   const bool takes_more = fixed < size_t(method.prototype->parameter_count());
@@ -134,6 +135,7 @@ int32_t add_argument(Context& context, KXCallInfo* info, std::optional<OBDATA> v
   return null ? store_null(context, added.place()) : status;
 }
 
+// Calls a method of the class, for the object if there is one. The result lies in the list, with the changed arguments.
 int32_t invoke(Context& context, const ClassPlace& type, OB_OBJECT_BASE* object, KXId id, ValueList* list) {
   if (!type || !list) return KXR_INVALID_ARGUMENT;
   if (id == KX_NO_ID) return KXR_INVALID_METHOD_ID;

@@ -43,6 +43,7 @@ void Context::run_ends(ObThis*) {
 
 // ---- Values
 
+// Values are used again, but the oldest first, so that whoever still has one is refused for as long as possible.
 Value& Context::new_value(Value::Owner owner) {
   constexpr size_t resting = 32;  // so many have to rest before one is used again
   Value* value;
@@ -79,6 +80,7 @@ ValueList::ValueList(Context& context) : result(context.new_value(Value::nobody)
 
 void ValueList::grow() { all_.push_back(&context_.new_value(Value::nobody)); }
 
+// Lists of arguments are used again, as values are.
 ValueList& Context::new_list(ValueList::Use use) {
   if (spare_lists_.empty()) {
     auto made = std::make_unique<ValueList>(*this);
@@ -126,6 +128,8 @@ int32_t Context::push_frame() {
   return int32_t(rt_nesting_level(s));
 }
 
+// Ends the values of the innermost frame, and outside of all calls also what they leave: garbage, and exceptions that
+// nobody handles.
 void Context::pop_frame() {
   // A call's first frame isn't its own to end, nor are those of its callers.
   const size_t of_others = call_ ? call_->first_frame_ : 0;
@@ -233,6 +237,7 @@ bool NativeCall::guarded(void (*foreign)(void*), void* argument) {
 
 // ---- Texts
 
+// Bytes that are no character of the code page become U+FFFD one by one.
 std::u16string wide_text(const char* text) {
   std::u16string result;
   for (std::string_view rest = text ? text : ""; !rest.empty();) {
@@ -247,6 +252,7 @@ std::u16string wide_text(const char* text) {
   return result;
 }
 
+// Most texts have a form as a whole. Only in the others each character is looked at.
 std::string multibyte_text(std::u16string_view text) {
   if (std::optional<std::string> bytes = to_ansi(text)) return *std::move(bytes);
   // One character after the other, which may be a pair of surrogates.

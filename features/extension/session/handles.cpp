@@ -19,6 +19,7 @@ Handles::~Handles() {
   for (Entry& entry : entries_) ob_stop_watching(entry.watcher);
 }
 
+// Takes a free entry, or makes one when there is none even after a sweep.
 Handles::Entry& Handles::add(Entry::Kind kind) {
   if (unused_.empty() && entries_.size() >= sweep_at_) sweep();
   if (unused_.empty()) {
@@ -69,6 +70,7 @@ Token Handles::of(Value& value) {
   return entry.token;
 }
 
+// Whether what the handle stands for is still there.
 bool Handles::exists(Token token) {
   const Entry* entry = find(token);
   // A part exists as long as its whole, which may be a part itself.
@@ -129,6 +131,7 @@ OB_GROUP_DATA* Context::group(KXGroup* handle) {
   return found;
 }
 
+// The handle has the class's own number, and needs no entry in the table.
 ClassPlace Context::type(KXClass* handle) {
   const Token number = token(handle);
   const bool is_class = uint32_t(number) == Handles::tag_class;
@@ -165,6 +168,7 @@ Place Context::place(const Part& part) {
   return {array->at(part.index), nullptr, part, nullptr, whole.readonly};
 }
 
+// Foreign code gives an address here, which is only compared until it is known to be that of a value.
 Value* Context::value(IKX_Value* given) {
   if (all_values_.contains(given)) {
     Value* const value = static_cast<Value*>(given);

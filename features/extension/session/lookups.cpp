@@ -43,6 +43,7 @@ class TypeList {
     rest_.remove_prefix(found.size());
     return found;
   }
+  // A whole word that is a number of 32 bits.
   bool read_number(int32_t& value) {
     const std::u16string_view text = take_word();
     size_t used = 0;
@@ -52,6 +53,7 @@ class TypeList {
     return all_used && value == whole;
   }
 
+  // "readonly string[]" and so on, up to the comma behind it.
   bool read_argument(CallArgument& argument) {
     std::u16string_view name = take_word();
     argument.assignable = name == u"ref";
@@ -135,6 +137,7 @@ KXId find_event(Context& context, KXClass* handle, std::u16string_view system_ev
   return KX_NO_ID;
 }
 
+// Extensions give the kind as a number from 0, in this order; a higher number is the machine's own.
 KXGroup* find_group(Context& context, std::u16string_view name, int32_t kind) {
   constexpr uint16_t kinds[] = {kind_application, kind_data_object, kind_function,    kind_menu,
                                 kind_proxy,       kind_structure,   kind_user_object, kind_window};

@@ -62,6 +62,7 @@ Place typed_place(Context& context, const void* handle, uint16_t type) {
   return {};
 }
 
+// Values that don't fit into a number go out as handles, through which extensions read and change them.
 Token read_handle(Context& context, const Place& place, uint16_t type) {
   if (!has_type(*place.node, type)) {
     if (place.node->type != type_any || place.node->is_array()) context.refuse(other_type);
@@ -71,6 +72,7 @@ Token read_handle(Context& context, const Place& place, uint16_t type) {
   return context.handle(place);
 }
 
+// Also of a boolean or a character, which count as the numbers that they are stored as.
 int64_t read_whole(Context& context, const OBDATA& value) {
   if (!value.is_array() && is_numeric(value.type)) return ot_get_longlong_value(value);
   const bool is_elsewhere = ot_type_loc(value);  // a text, an object and so on, of which the node has the address
@@ -94,6 +96,7 @@ OBDATA node_of(OB_OBJECT_BASE* object) {
   return type ? node_object(object, type->id, type->group->id) : node_object(object, code::Object, no_group);
 }
 
+// The value behind a handle. An object stays the same, all else is copied where it is stored.
 std::optional<OBDATA> given_handle(Context& context, const void* handle, uint16_t type) {
   // No handle at all is a null value.
   if (!handle) {
@@ -120,6 +123,7 @@ void drop(Context& context, OBDATA value) {
   if (!value.is_object()) ot_free_out_node(context.s, value);
 }
 
+// Whether a variable of the target's type takes the value as it is.
 bool fits(Context& context, const OBDATA& target, const OBDATA& value) {
   if (is_declared_any(target)) return true;
   if (target.is_array() != value.is_array()) return false;
@@ -130,6 +134,7 @@ bool fits(Context& context, const OBDATA& target, const OBDATA& value) {
   return !value.object || object_is_a(context.s, value.object, class_handle(target.group, target.type));
 }
 
+// The value goes to its place, or is dropped. Each refusal has its own result, which extensions ask for.
 int32_t store(Context& context, const Place& place, std::optional<OBDATA> given) {
   if (!given) return KXR_INVALID_ARGUMENT;
   OBDATA value = *given;
@@ -203,6 +208,7 @@ int32_t store_null(Context& context, const Place& place) {
   return KXR_OK;
 }
 
+// The value object is the extension's until it releases it, whatever becomes of the place.
 IKX_Value* acquire(Context& context, const Place& place) {
   if (!place) return nullptr;
   Value& value = context.new_value(Value::extension);
@@ -221,6 +227,7 @@ IKX_Value* acquire(Context& context, const Place& place) {
   return &value;
 }
 
+// For functions without a result: a failure becomes an error of the script that called the extension.
 void copy_value(Context& context, const Place& to, const Place& from) {
   if (!to || !from || to.node == from.node) return;
   OBDATA value = node_borrowed(*from.node);
@@ -249,6 +256,7 @@ OBDATA empty_value(ObThis* s, const OB_GROUP_DATA& group, uint16_t type) {
 
 // ---- Value objects
 
+// Looked up at each use, since a script may have moved or ended the variable.
 Place Value::place() {
   if (!owner) {
     context_.refuse(u"it has used a value that doesn't exist");
@@ -259,6 +267,7 @@ Place Value::place() {
   return Place{&own, this, {}, nullptr, readonly};
 }
 
+// The value is made its own before the old one goes, which may be the same or run a script.
 void Value::take(OBDATA value) {
   const KeptValue kept(context_.s, ot_own_value(context_.s, value));
   ot_free_out_node(context_.s, own);

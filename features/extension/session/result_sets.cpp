@@ -147,6 +147,7 @@ class Receiver final : public IKX_ItemDataReceiver {
     const auto* const first = static_cast<const char16_t*>(data_);
     return std::u16string(first, std::find(first, first + size_, 0));
   }
+  // Of a date only the day is there, and of a time only the hour and so on.
   void date() {
     KXItemDateTime both{{1900, 1, 1, 0}, {}};
     bool has_size = false;

@@ -37,6 +37,7 @@ KXId accessor(Context& context, const FieldInfo& field, FieldFunction::Kind kind
   return ob_find_field_function(context.s, ob_type_field_ref(context.s, field.owner, field.name), kind).slot;
 }
 
+// Calls the function that gets the field. Its answer lies in the innermost frame.
 Place read_indirect(Context& context, OB_OBJECT_BASE& object, KXId id) {
   const ClassPlace type = class_of(object);
   const std::optional<FieldInfo> field = find_indirect(context, type, id);
@@ -55,6 +56,7 @@ Place read_indirect(Context& context, OB_OBJECT_BASE& object, KXId id) {
   return place_of(value);
 }
 
+// Calls the function that sets the field.
 int32_t write_indirect(Context& context, OB_OBJECT_BASE& object, KXId id, OBDATA value) {
   const ClassPlace type = class_of(object);
   const std::optional<FieldInfo> field = find_indirect(context, type, id);
@@ -93,6 +95,7 @@ int32_t write_elsewhere(Context& context, OB_OBJECT_BASE& object, KXId id, OBDAT
 
 // ---- Fields
 
+// An ordinary field's id is its place in the object. Indirect ones have a mark and a number of their own.
 KXId find_field(Context& context, KXClass* handle, std::u16string_view name) {
   const ClassPlace type = context.type(handle);
   const FieldPlace field = type ? ob_type_field_ref(context.s, type, to_lower(name)) : FieldPlace();
@@ -127,6 +130,7 @@ std::u16string_view field_name(Context& context, KXClass* handle, KXId id) {
   return {};
 }
 
+// A field of this session's objects is read and written in place, any other in a copy.
 Place field_place(Context& context, KXObject* handle, KXId id) {
   OB_OBJECT_BASE* const object = context.object(handle);
   if (!object) return {};

@@ -25,6 +25,7 @@ class Adapter final : public ui::Widget {
   void restyled() override { invalidate(); }
 };
 
+// Input, what concerns the window itself, and messages that applications have thought of.
 bool is_for_extension(uint32_t message) {
   switch (message) {
     case WM_SIZE:
@@ -115,6 +116,7 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
     return returned;
   }
 
+  // Answers 0 when the extension has made no window. A window calls Attach before this returns.
   uint32_t ObZorvCreateControl() {
     const ModuleText title(text(ids::userobject::text), native_->module->wide);
     const ui::Rect place = widget->bounds();

@@ -8,6 +8,7 @@
 namespace kx::inspect {
 namespace {
 
+// Files can hold any number in place of a known one.
 const char* name_in(std::span<const char* const> names, uint32_t number) {
   return number < names.size() ? names[number] : "INVALID";
 }
@@ -38,6 +39,7 @@ void print_tables(const TraceFile& file, std::FILE* to) {
   std::fputs("\n\n", to);
 }
 
+// Such as "Routine Entry"; these texts stand at the numbers of the activities and categories.
 std::string title_of(const TraceActivity& a) {
   constexpr const char* kinds[] = {"INVALID",        "Routine", "Line",  "Pcode", "ESQL",           "Object Create",
                                    "Object Destroy", "User",    "Error", "Begin", "Garbage Collect"};
@@ -45,6 +47,7 @@ std::string title_of(const TraceActivity& a) {
   return std::string(name_in(kinds, uint32_t(a.kind))) + " " + name_in(categories, uint32_t(a.category));
 }
 
+// The kind, the time, the words as hexadecimal numbers, then the text.
 void print_activity(const TraceActivity& a, bool timed, std::FILE* to) {
   std::fprintf(to, "%-14s ", title_of(a).c_str());
   if (timed) std::fprintf(to, "%016" PRIX64, uint64_t(a.time));
@@ -54,6 +57,7 @@ void print_activity(const TraceActivity& a, bool timed, std::FILE* to) {
   std::fprintf(to, "%s\n", to_utf8(a.text).c_str());
 }
 
+// The words as what they mean for each kind of activity, with the class split into its group and its type.
 std::u16string details_of(const TraceActivity& a) {
   const auto [first, second, third] = a.words;
   const uint32_t group = first & 0xFFFF;
@@ -78,6 +82,7 @@ std::u16string activity_text(const TraceActivity& a) {
   return to_utf16(title_of(a) + time) + details_of(a);
 }
 
+// What can be read is printed even when the tables or a record are damaged; the answer tells of it.
 TraceResult dump_trace(TraceFile& file, std::FILE* to) {
   const TraceHeader& header = file.header();
   print_header(header, to);
@@ -87,7 +92,8 @@ TraceResult dump_trace(TraceFile& file, std::FILE* to) {
   const bool foreign = header_text(header.magic) != header_text(TraceHeader().magic);
   const bool lacks_tables = header.group_table && !file.has_whole_tables();
   if (foreign || lacks_tables || file.damaged()) return TraceResult::read_error;
-  return std::fflush(to) || std::ferror(to) ? TraceResult::write_error : TraceResult::success;
+  const bool written = std::fflush(to) == 0 && !std::ferror(to);
+  return written ? TraceResult::success : TraceResult::write_error;
 }
 
 // For `kx dump`, which loads this library by its name.

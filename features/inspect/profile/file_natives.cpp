@@ -16,6 +16,7 @@ using namespace inspect;
 
 namespace {
 
+// Behind a script object of the class tracefile.
 struct Reader : TraceSource {
   TraceResult last_error = TraceResult::success;
 };
@@ -33,6 +34,7 @@ uint16_t class_of(Activity kind) {
   }
 }
 
+// Each kind of activity has fields beyond those that all share.
 void fill_own_fields(OB_OBJECT_BASE* o, const TraceActivity& a, TraceGroupMap& names) {
   const auto [first, second, third] = a.words;
   switch (a.kind) {
@@ -80,6 +82,7 @@ OB_OBJECT_BASE* next_activity(ObThis* s, Reader& reader) {
   return object;
 }
 
+// Dumping a trace over itself would destroy it before it is read.
 bool is_same_file(const std::string& a, const std::string& b) {
   struct stat x;
   struct stat y;
@@ -87,6 +90,7 @@ bool is_same_file(const std::string& a, const std::string& b) {
   return x.st_dev == y.st_dev && x.st_ino == y.st_ino;
 }
 
+// Refuses while the session is being traced. When both reading and writing fail, the answer tells of the reading.
 TraceResult ob_dump_trace(ObThis* s, std::u16string_view from, std::u16string_view to) {
   if (s->trace) return TraceResult::already_open;
   const std::string input = native_path(from);
@@ -146,7 +150,9 @@ int32_t traceFile_Close(ObThis* s, uint32_t) {
 
 int32_t traceFile_NextActivity(ObThis* s, uint32_t) {
   const auto reader = native_of_this<Reader>(s);
-  return answer(s, object_value(s, ids::type::traceactivitynode, reader ? next_activity(s, *reader) : nullptr));
+  OB_OBJECT_BASE* activity = nullptr;
+  if (reader) activity = next_activity(s, *reader);
+  return answer(s, object_value(s, ids::type::traceactivitynode, activity));
 }
 
 int32_t traceFile_Reset(ObThis* s, uint32_t) {

@@ -23,7 +23,8 @@ uint16_t TraceGroupMap::GetGroupId(Group& group) {
     return *group.id;
   }
   const std::u16string library = ob_find_lib_of_group(s, group.entry);
-  const OB_GROUP_DATA* data = library.empty() ? nullptr : ob_loader_open_group(s, library, group.entry);
+  const OB_GROUP_DATA* data = nullptr;
+  if (!library.empty()) data = ob_loader_open_group(s, library, group.entry);
   if (!data)
     caller_->debug_trace.write(debug_faults, u"TraceGroupMapGroup::GetGroupId, Could not %s group '%s'\n",
                                library.empty() ? u"find" : u"load", group.entry);
@@ -31,6 +32,7 @@ uint16_t TraceGroupMap::GetGroupId(Group& group) {
   return *group.id;
 }
 
+// The trace's numbers of groups mean nothing in the private session, so the group is found by its name there.
 ClassPlace TraceGroupMap::find_class(OB_CLASS_HNDL type) {
   if (!session_.get() || handle_group(type) == no_group) return {};
   const auto group = groups_.find(handle_group(type));
@@ -64,6 +66,7 @@ bool TraceGroupMap::is_event(OB_CLASS_HNDL type, uint32_t slot) {
   return found && found.prototype->is_event();
 }
 
+// Such as "of_find(Ref string, long) boolean".
 std::u16string TraceGroupMap::routine_signature(OB_CLASS_HNDL type, uint32_t slot) {
   const PrototypePlace found = find_routine(type, slot);
   if (!found) return std::u16string(unknown_routine);
@@ -74,14 +77,17 @@ std::u16string TraceGroupMap::routine_signature(OB_CLASS_HNDL type, uint32_t slo
   for (int i = 0; i < found.prototype->parameter_count(); ++i) {
     constexpr std::u16string_view modes[] = {u"", u"Ref ", u"...", u"ReadOnly "};
     const Parameter p = get_parameter(group, *found.prototype, i);
-    text.append(i ? u", " : u"").append(modes[p.mode()]);
+    if (i > 0) text += u", ";
+    text += modes[p.mode()];
     if (p.mode() == Parameter::open_list) continue;
     text += type_name(p.type);
     if (p.is_array())
       text += ob_format_array_bounds(get_array_bounds(group.types.names, p.bounds).value_or(ArrayBounds()));
   }
   text += u')';
-  if (found.prototype->return_type != type_void) text.append(u" ").append(type_name(found.prototype->return_type));
+  if (found.prototype->return_type == type_void) return text;
+  text += u' ';
+  text += type_name(found.prototype->return_type);
   return text;
 }
 
@@ -118,6 +124,7 @@ std::u16string_view statement_name(uint32_t code) {
 
 bool is_global_functions(OB_CLASS_HNDL type) { return handle_class(type) == ids::type::systemfunctions; }
 
+// With six places, cut.
 Decimal ob_trace_ticks_to_seconds(int64_t ticks, uint64_t ticks_per_second) {
   if (!ticks_per_second) return Decimal::make(false, 0, 0);
   const uint64_t size = ticks < 0 ? 0 - uint64_t(ticks) : uint64_t(ticks);

@@ -5,6 +5,7 @@
 namespace kx::inspect {
 namespace {
 
+// The least time of the first hit counts as it is, since there is none to compare it with.
 void add_times(Times& to, const Times& more, bool first) {
   to.sum += more.sum;
   to.least = first ? more.least : std::min(to.least, more.least);
@@ -17,7 +18,9 @@ uint64_t between(uint64_t from, uint64_t to) {
   return int64_t(time) < 0 ? 0 : time;
 }
 
+// The key of the routine around all others, which the trace calls by different numbers.
 constexpr uint64_t root_key = ~uint64_t(0);
+// Whether the first word of an activity is a class. For a statement of SQL it is the statement's code.
 bool has_class(Activity kind) { return kind != Activity::esql && kind != Activity::collect; }
 
 // What an entry and its exit have in common, and all calls of one routine.
@@ -29,6 +32,7 @@ uint64_t key_of(const TraceActivity& a) {
 
 }  // namespace
 
+// A hit's own time is what its children have left of it.
 void Figures::add_hit(uint64_t time, uint64_t children) {
   const uint64_t own = between(children, time);
   add({1, {own, own, own}, {time, time, time}});
@@ -72,10 +76,17 @@ static ProfileRoutine::Kind kind_of_routine(Activity a) {
   }
 }
 
+// False for an activity of a class whose group isn't in the trace's table.
+bool Profile::knows_group_of(const TraceActivity& a) const {
+  return !has_class(a.kind) || groups_.contains(uint16_t(a.words[0]));
+}
+
 // Null when the trace doesn't tell the routine's group.
 ProfileRoutine* Profile::routine_of(const TraceActivity& a, uint64_t key) {
-  if (const auto known = by_key_.find(key); known != by_key_.end()) return known->second;
-  if (key != root_key && has_class(a.kind) && !groups_.contains(uint16_t(a.words[0]))) return nullptr;
+  const auto known = by_key_.find(key);
+  if (known != by_key_.end()) return known->second;
+  if (key != root_key && !knows_group_of(a)) return nullptr;
+
   ProfileRoutine& routine = routines_.emplace_back();
   by_key_[key] = &routine;
   routine.line(0);
@@ -83,8 +94,11 @@ ProfileRoutine* Profile::routine_of(const TraceActivity& a, uint64_t key) {
   listed_.push_back(&routine);
   routine.kind = kind_of_routine(a.kind);
   if (a.kind == Activity::collect) return &routine;
+
+  // A handle has its group in the lower half; in the upper one it gives the classes their order. The statements come
+  // first: their place is root_class + 1, which is 0.
   const uint32_t handle = a.kind == Activity::esql ? root_class : a.words[0];
-  routine.type = &classes_[std::rotl(handle, 16) + 1];  // the statements come first
+  routine.type = &classes_[std::rotl(handle, 16) + 1];
   routine.type->handle = handle;
   if (a.kind == Activity::create || a.kind == Activity::destroy) return &routine;
   routine.number = a.kind == Activity::esql ? a.words[0] : uint16_t(a.words[1]);
@@ -92,6 +106,7 @@ ProfileRoutine* Profile::routine_of(const TraceActivity& a, uint64_t key) {
   return &routine;
 }
 
+// The edge between a line and a routine. Both ends, and the routine around the line, have it in their lists.
 ProfileCall& Profile::call(ProfileLine& from, ProfileRoutine& called) {
   ProfileCall*& edge = edges_[{&from, &called}];
   if (edge) return *edge;
@@ -103,6 +118,7 @@ ProfileCall& Profile::call(ProfileLine& from, ProfileRoutine& called) {
   return *edge;
 }
 
+// Ends the time of the line that ran until now. A line that is told again goes on.
 void Profile::reach_line(uint32_t number, uint64_t time) {
   if (running_.empty() || running_.back().line->number == number) return;
   Running& now = running_.back();
@@ -120,7 +136,10 @@ void Profile::leave(uint64_t time) {
   const uint64_t total = std::max(between(ended.began, time), ended.children);
   --ended.routine->depth;
   if (ended.key != root_key) {
-    ProfileCall& edge = call(running_.empty() ? system_routine().line(0) : *running_.back().line, *ended.routine);
+    ProfileLine* caller = nullptr;
+    if (running_.empty()) caller = &system_routine().line(0);
+    else caller = running_.back().line;
+    ProfileCall& edge = call(*caller, *ended.routine);
     edge.add_hit(total, ended.children);
     if (!ended.routine->depth) edge.outermost_total += total;
   }
@@ -148,25 +167,33 @@ bool Profile::add(const TraceActivity& a) {
     abandon();
     return true;
   }
-  if (a.kind == Activity::pcode || a.kind == Activity::user || a.kind == Activity::error) return true;
+  const bool is_message = a.kind == Activity::user || a.kind == Activity::error;
+  if (is_message || a.kind == Activity::pcode) return true;
+
   const uint64_t key = key_of(a);
   if (a.category == TraceCategory::entry) {
-    if (ProfileRoutine* routine = routine_of(a, key)) {
-      ++routine->depth;
-      running_.push_back({key, routine, &routine->lines.begin()->second, time, time});
-    }
+    ProfileRoutine* const routine = routine_of(a, key);
+    if (!routine) return true;
+    ++routine->depth;
+    running_.push_back({key, routine, &routine->lines.begin()->second, time, time});
     return true;
   }
+
+  // The exit of the root ends whatever is innermost, and any exit ends the root.
   if (running_.empty()) return true;
-  if (key == running_.back().key || key == root_key || running_.back().key == root_key) {
+  const uint64_t innermost = running_.back().key;
+  const bool is_root = key == root_key || innermost == root_key;
+  if (is_root || key == innermost) {
     leave(time);
     return true;
   }
-  if (has_class(a.kind) && !groups_.contains(uint16_t(a.words[0]))) return true;  // like its entry
+  if (!knows_group_of(a)) return true;  // like its entry
   abandon();
   return false;
 }
 
+// A routine's figures are the sum of the calls of it. Its total time leaves out calls within its own ones, which would
+// count the same time twice.
 bool Profile::finish() {
   const bool whole = running_.empty();
   abandon();
@@ -191,6 +218,8 @@ std::vector<ProfileClass*> Profile::classes() {
   return list;
 }
 
+// The first call of a routine stands in the list itself. A second one from another line puts a sum in its place, which
+// is an edge without a line.
 const std::vector<ProfileCall*>& Profile::outgoing_by_routine(ProfileRoutine& routine) {
   if (routine.outgoing_by_routine) return *routine.outgoing_by_routine;
   std::vector<ProfileCall*>& list = routine.outgoing_by_routine.emplace();
@@ -212,6 +241,7 @@ const std::vector<ProfileCall*>& Profile::outgoing_by_routine(ProfileRoutine& ro
   return list;
 }
 
+// These are the sums that the callers have in their own lists.
 std::vector<ProfileCall*> Profile::incoming_by_routine(ProfileRoutine& routine) {
   std::vector<ProfileCall*> list;
   std::unordered_set<ProfileRoutine*> callers;

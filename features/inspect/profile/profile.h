@@ -101,6 +101,7 @@ class Profile {
     }
   };
 
+  bool knows_group_of(const TraceActivity&) const;
   ProfileRoutine* routine_of(const TraceActivity&, uint64_t key);
   ProfileCall& call(ProfileLine& from, ProfileRoutine& called);
   void reach_line(uint32_t number, uint64_t time);

@@ -8,6 +8,7 @@ using namespace inspect;
 
 namespace {
 
+// Behind a script object of the class profiling. A listener can end the building early.
 struct Profiling : TraceModel {
   std::optional<Profile> profile;
 
@@ -39,7 +40,8 @@ OBDATA value_of(ObThis* s, Profiling*, ProfileRoutine::Kind kind) {
 }
 template <class Node>
 OBDATA value_of(ObThis* s, Profiling* model, Node* node) {
-  OB_OBJECT_BASE* const object = model ? model->instance_of(s, node, class_of(node)) : nullptr;
+  OB_OBJECT_BASE* object = nullptr;
+  if (model) object = model->instance_of(s, node, class_of(node));
   return object_value(s, class_of(node), object);
 }
 
@@ -68,6 +70,7 @@ int32_t tell_list(ObThis* s, Get get) {
   return give_list(s, variable, *self.model, items);
 }
 
+// Null until BuildModel has succeeded.
 std::shared_ptr<Profiling> built_model(ObThis* s) {
   const auto self = native_of_this<Profiling>(s);
   if (!self || self->state != TraceModel::built) return nullptr;
@@ -187,13 +190,17 @@ int32_t profClass_RoutineList(ObThis* s, uint32_t) {
 
 int32_t profRoutine_IncomingCallList(ObThis* s, uint32_t) {
   return tell_list<ProfileRoutine>(s, [](Profile& profile, ProfileRoutine& routine, Arguments& in) {
-    return in.boolean() ? profile.incoming_by_routine(routine) : routine.incoming;
+    const bool by_routine = in.boolean();
+    if (by_routine) return profile.incoming_by_routine(routine);
+    return routine.incoming;
   });
 }
 
 int32_t profRoutine_OutgoingCallList(ObThis* s, uint32_t) {
   return tell_list<ProfileRoutine>(s, [](Profile& profile, ProfileRoutine& routine, Arguments& in) {
-    return in.boolean() ? profile.outgoing_by_routine(routine) : routine.outgoing;
+    const bool by_routine = in.boolean();
+    if (by_routine) return profile.outgoing_by_routine(routine);
+    return routine.outgoing;
   });
 }
 

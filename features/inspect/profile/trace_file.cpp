@@ -11,6 +11,7 @@
 
 namespace kx::inspect {
 
+// The numbers of 32 bits that a record holds after its time. Their order is that of the activities, from 1.
 size_t word_count(Activity kind) {
   constexpr uint8_t counts[] = {0, 3, 1, 2, 1, 2, 2, 1, 1, 0, 0};
   return counts[size_t(kind)];
@@ -25,6 +26,7 @@ std::u16string_view header_text(const char16_t (&field)[32]) { return {field, st
 
 // ---- Bytes
 
+// From now on only this part of the file is read, as if it ended there.
 void TraceFile::limit_to(uint64_t from, uint64_t to) {
   end_ = std::min(to, size_);
   filled_to_ = std::min(from, end_);
@@ -56,6 +58,8 @@ inline bool TraceFile::read(void* to, size_t size) {
   return true;
 }
 
+// A text is its length in characters, then those. The length is compared with what is left of the file before memory is
+// taken for it.
 bool TraceFile::read_text(std::u16string& text) {
   uint32_t length = 0;
   if (!read(&length, sizeof length) || length > left() / sizeof(char16_t)) return false;
@@ -71,6 +75,7 @@ bool TraceFile::read_text(std::u16string& text) {
 
 // ---- The file
 
+// The groups come first, the names of the libraries after them. False leaves what could be read up to there.
 bool TraceFile::read_tables() {
   if (header_.group_table < sizeof header_ || header_.library_list < header_.group_table) return false;
   limit_to(header_.group_table, header_.library_list);
@@ -89,11 +94,13 @@ bool TraceFile::read_tables() {
   return header_.library_list <= size_;
 }
 
+// Only an ordinary file is opened. O_NONBLOCK lets the opening of a pipe return at once, without a writer.
 TraceResult TraceFile::open_unchecked(const std::string& path) {
   if (is_open()) return TraceResult::already_open;
   struct stat status {};
   file_ = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-  if (file_ < 0 || fstat(file_, &status) || !S_ISREG(status.st_mode)) {
+  const bool has_status = file_ >= 0 && fstat(file_, &status) == 0;
+  if (!has_status || !S_ISREG(status.st_mode)) {
     close();
     return TraceResult::open_error;
   }
@@ -112,11 +119,13 @@ TraceResult TraceFile::open_unchecked(const std::string& path) {
 }
 
 TraceResult TraceFile::open(const std::string& path) {
-  if (const TraceResult result = open_unchecked(path); result != TraceResult::success) return result;
+  const TraceResult result = open_unchecked(path);
+  if (result != TraceResult::success) return result;
   const TraceHeader ours;
   const bool is_trace = header_text(header_.magic) == header_text(ours.magic);
   const bool same_version = header_text(header_.version) == header_text(ours.version);
-  if (is_trace && same_version && header_.groups && whole_tables_) return TraceResult::success;
+  const bool has_groups = header_.groups && whole_tables_;
+  if (is_trace && same_version && has_groups) return TraceResult::success;
   close();
   header_ = {};
   return TraceResult::invalid_format;
@@ -128,19 +137,24 @@ void TraceFile::close() {
   limit_to(0, 0);
 }
 
+// The activities lie between the header and the table of groups.
 void TraceFile::rewind() {
   limit_to(sizeof header_, is_open() ? header_.group_table : 0);
   damaged_ = false;
 }
 
+// A record is its kind, its category, the time unless the trace has none, its words, and for some kinds a text.
 bool TraceFile::next(TraceActivity& a) {
   if (damaged_ || !left()) return false;
   damaged_ = true;  // until the record has been read
   uint8_t head[2];
-  if (!read(head, sizeof head) || !head[0] || head[0] > uint8_t(Activity::collect)) return false;
-  if (!head[1] || head[1] > uint8_t(TraceCategory::atomic)) return false;
-  a.kind = Activity(head[0]);
-  a.category = TraceCategory(head[1]);
+  if (!read(head, sizeof head)) return false;
+  const auto [kind, category] = head;
+  const bool has_kind = kind != 0 && kind <= uint8_t(Activity::collect);
+  const bool has_category = category != 0 && category <= uint8_t(TraceCategory::atomic);
+  if (!has_kind || !has_category) return false;
+  a.kind = Activity(kind);
+  a.category = TraceCategory(category);
   a.time = 0;
   if (header_.timer != OB_TIMER_NONE && !read(&a.time, sizeof a.time)) return false;
   const size_t words = word_count(a.kind);

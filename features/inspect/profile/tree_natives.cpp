@@ -8,6 +8,7 @@ using namespace inspect;
 
 namespace {
 
+// Behind a script object of the class tracetree. What its listener answers doesn't end the building.
 struct TreeModel : TraceModel {
   std::optional<TraceTree> tree;
 
@@ -19,6 +20,7 @@ struct TreeModel : TraceModel {
 
 using ThisNode = NodeOfThis<TreeModel, TraceTreeNode>;
 
+// The script class that shows a node; creations and destructions share one.
 uint16_t class_of_node(const TraceTreeNode& node) {
   switch (node.kind) {
     case Activity::routine: return ids::type::tracetreeroutine;
@@ -49,7 +51,8 @@ int32_t trTree_SetTraceFileName(ObThis* s, uint32_t) {
 // The children of the tree or of a node.
 int32_t treeComposite_EntryList(ObThis* s, uint32_t) {
   ThisNode self(s);
-  if (const auto whole = native_of_this<TreeModel>(s); whole && whole->state == TraceModel::built) {
+  const auto whole = native_of_this<TreeModel>(s);
+  if (whole && whole->state == TraceModel::built) {
     self.model = whole;
     self.node = &whole->tree->root();
   }
@@ -62,8 +65,8 @@ int32_t treeComposite_EntryList(ObThis* s, uint32_t) {
 
 int32_t treeNode_GetActivityType(ObThis* s, uint32_t) {
   const ThisNode self(s);
-  const OBDATA kind = enumerated(s, ids::type::traceactivity, self.node ? uint16_t(self.node->kind) : 0);
-  return answer(s, self.node ? kind : as_null(kind));
+  if (!self.node) return answer(s, as_null(enumerated(s, ids::type::traceactivity, 0)));
+  return answer(s, enumerated(s, ids::type::traceactivity, uint16_t(self.node->kind)));
 }
 
 int32_t treeNode_GetParentNode(ObThis* s, uint32_t) {

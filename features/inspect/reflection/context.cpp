@@ -14,6 +14,7 @@
 namespace kx::inspect {
 namespace {
 
+// The contexts of a session, each under its library list; the empty list stands for the session's own libraries.
 struct Contexts : FeatureState {
   std::map<std::vector<std::u16string>, std::shared_ptr<TypeInfoContext>> by_libraries;
 
@@ -31,7 +32,8 @@ ClassPlace find_named(ObThis* s, std::u16string_view name) {
   const ClassPlace outer = ob_find_class(s, to_lower(name.substr(0, quote)));
   if (!outer || quote == name.npos) return outer;
   const ClassPlace inner = ob_find_class(s, outer.group, ob_type_reference(*outer.group, name.substr(quote + 1)));
-  return inner.group == outer.group ? inner : ClassPlace();
+  if (inner.group != outer.group) return {};
+  return inner;
 }
 
 }  // namespace
@@ -46,7 +48,8 @@ std::shared_ptr<TypeInfoContext> OBGetTypeInfoContext(ObThis* s, Libraries libra
   if (s->restrictions && !libraries.empty()) return {};  // such a session reaches no files
   auto& context = state_of<Contexts>(s).by_libraries[{libraries.begin(), libraries.end()}];
   if (!context) context = std::make_shared<TypeInfoContext>(s, libraries);
-  return context->session() ? context : nullptr;
+  if (!context->session()) return nullptr;
+  return context;
 }
 
 void TypeInfoContext::close() {
@@ -56,6 +59,7 @@ void TypeInfoContext::close() {
   own_.reset();
 }
 
+// All definitions of the same class get the same lists.
 std::shared_ptr<ClassLists> TypeInfoContext::lists_of(const ClassPlace& type) {
   std::shared_ptr<ClassLists>& lists = classes_[type.entry];
   if (!lists) {
@@ -88,11 +92,13 @@ bool descends_from(ObThis* s, const ClassPlace& type, uint16_t system_class) {
 
 Access access_of(int code) {
   if (code == access_public) return Access::is_public;
-  return code == access_private ? Access::is_private : Access(code);
+  if (code == access_private) return Access::is_private;
+  return Access(code);  // the others have the same numbers
 }
 
 // ---- The class of a definition
 
+// The session's table has a share in each group. Another one keeps the class in memory for the definition.
 ClassReference::ClassReference(std::shared_ptr<TypeInfoContext> context, const ClassPlace& place)
     : context_(std::move(context)), place_(place) {
   const std::vector<GroupSlot>& groups = session()->group_table;
@@ -102,11 +108,14 @@ ClassReference::ClassReference(std::shared_ptr<TypeInfoContext> context, const C
 
 ObThis* ClassReference::session() const { return context_ ? context_->session() : nullptr; }
 
+// The session can have loaded the group anew meanwhile, after its file had changed.
 ClassPlace ClassReference::place() const {
   ObThis* const s = session();
   if (!s || !place_) return {};
   const QuietErrors quiet(s);
-  return ob_group_data_srch(s, place_.group->id) == place_.group ? place_ : ClassPlace();
+  const OB_GROUP_DATA* const current = ob_group_data_srch(s, place_.group->id);
+  if (current != place_.group) return {};
+  return place_;
 }
 
 PropertySet ClassReference::properties(PropertyOwner owner) const {
@@ -118,10 +127,13 @@ PropertySet ClassReference::properties(PropertyOwner owner) const {
 
 // ---- The script object of a definition
 
+// The object locks the file of its class. Built-in classes need no lock.
 OB_OBJECT_BASE* ClassDefinitionObject::getInstance(ObThis* s) {
-  if (instance_ && instance_->live && NativeObject_Get(s, instance_).get() == this) return instance_;
+  const bool is_live = instance_ && instance_->live;
+  if (is_live && NativeObject_Get(s, instance_).get() == this) return instance_;
   unbound(s);
-  if (const ClassPlace type = where_.place(); type && type.group != where_.session()->typedef_group) {
+  const ClassPlace type = where_.place();
+  if (type && type.group != where_.session()->typedef_group) {
     if (!ob_lock_group_readwrite(where_.session(), type.group->id)) {
       rt_error(s, err_being_edited, type.group->group_name());
       return nullptr;
@@ -148,6 +160,7 @@ std::shared_ptr<ClassDefinition> find_class_definition(ObThis* s, std::u16string
   return context->describe_class(find_named(context->session(), name));
 }
 
+// Simple types belong to no library; they are described as the running group knows them.
 std::shared_ptr<TypeDefinition> find_type_definition(ObThis* s, std::u16string_view name, Libraries libraries) {
   const auto context = OBGetTypeInfoContext(s, libraries);
   if (!context) return {};
@@ -158,6 +171,7 @@ std::shared_ptr<TypeDefinition> find_type_definition(ObThis* s, std::u16string_v
   return context->describe_declared(running ? *running : *in->typedef_group, simple);
 }
 
+// Global functions of the libraries come before the built-in ones.
 std::shared_ptr<ScriptDefinition> find_function_definition(ObThis* s, std::u16string_view name, Libraries libraries) {
   const auto context = OBGetTypeInfoContext(s, libraries);
   if (!context) return {};

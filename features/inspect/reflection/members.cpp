@@ -24,8 +24,10 @@ Access narrowed(int access, int side) {
 
 // The value of an enumeration as the asking session knows it; its number when that has no such type.
 OBDATA enumerated_for(ObThis* s, ObThis* from, const ClassPlace& type, uint16_t value) {
-  const ClassPlace own = s == from ? type : ob_find_class(s, type.name());
-  return own.is_enum() ? node_enumerated(value, own.id(), own.group->id) : node_integer(int16_t(value));
+  ClassPlace own = type;
+  if (s != from) own = ob_find_class(s, type.name());
+  if (!own.is_enum()) return node_integer(int16_t(value));
+  return node_enumerated(value, own.id(), own.group->id);
 }
 
 // A copy with a payload of the session's own: that of a constant lives only as long as its group.
@@ -42,6 +44,7 @@ OBDATA copy_for(ObThis* s, const OBDATA& value) {
   }
 }
 
+// Variables of these types begin without a value that a script could be told.
 bool has_first_value(uint16_t type) {
   switch (type) {
     case type_void:
@@ -58,6 +61,8 @@ bool has_first_value(uint16_t type) {
 
 // ---- Scripts
 
+// Functions are scripted and defined where they stand. Of an event, a descendant can have a script of its own, so that
+// the class that is looked at counts too.
 ScriptDefinition::ScriptDefinition(const std::shared_ptr<TypeInfoContext>& context, const PrototypePlace& found,
                                    const ClassPlace& inspected)
     : ClassDefinitionObject(ids::type::scriptdefinition, {context, found.owner}), index_(found.index) {
@@ -88,30 +93,35 @@ ScriptDefinition::ScriptDefinition(const std::shared_ptr<TypeInfoContext>& conte
   is_scripted = ob_does_event_script_exist(context->session(), inspected, slot);
 }
 
+// The class can have been loaded anew with fewer routines.
 const OB_PROTOTYPE* ScriptDefinition::prototype() const {
   const ClassPlace type = where_.place();
   if (!type || index_ >= type.entry->prototypes.size()) return nullptr;
   return &type.entry->prototypes[index_];
 }
 
+// Null for what has no compiled script.
 const Routine* ScriptDefinition::routine() const {
   const OB_PROTOTYPE* p = prototype();
   if (!p || p->routine == 0xFFFF) return nullptr;
   const Routine* found = ob_fetch_routine(*where_.place().entry, p->routine);
-  return found && found->kind ? found : nullptr;
+  if (!found || !found->kind) return nullptr;
+  return found;
 }
 
-// Routines lie in the order of their scripts, which tells those of one name apart.
 std::u16string ScriptDefinition::source() const {
   if (!routine()) return {};
   const ClassPlace type = where_.place();
   const auto bytes = ob_read_beside(where_.session(), type.group->id, ob_src_entry_name(type.group->entry_name));
   if (bytes.empty() || !ob_load_compiler()) return {};
+
+  // Routines lie in the order of their scripts, which tells those of one name apart.
   SourceKey key{SourceKind::script, type.name(), name, is_event};
   for (const OB_PROTOTYPE& other : type.entry->prototypes) {
     if (other.is_event() != is_event || other.routine >= prototype()->routine) continue;
     if (same_name(prototype_name(*type.group, other), name)) ++key.overload;
   }
+
   const ObjectText text(decode({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, Encoding::utf16le));
   const SourceBlock* block = text.find(key);
   if (!block && type.entry->header.ancestor == ids::type::function_object) {
@@ -123,11 +133,12 @@ std::u16string ScriptDefinition::source() const {
 }
 
 std::shared_ptr<TypeDefinition> ScriptDefinition::return_type() {
-  if (const OB_PROTOTYPE* p = prototype(); p && !return_type_)
-    return_type_ = where_.context()->describe_declared(*where_.place().group, p->return_type);
+  const OB_PROTOTYPE* const p = prototype();
+  if (p && !return_type_) return_type_ = where_.context()->describe_declared(*where_.place().group, p->return_type);
   return return_type_;
 }
 
+// An argument has the name that the script gives it; without one, that of the prototype.
 const List<VariableDefinition>& ScriptDefinition::arguments() {
   if (arguments_) return *arguments_;
   List<VariableDefinition>& list = arguments_.emplace();
@@ -137,13 +148,15 @@ const List<VariableDefinition>& ScriptDefinition::arguments() {
   const Routine* script = routine();
   for (uint16_t i = 0; i < p->parameter_count(); ++i) {
     const Parameter parameter = get_parameter(group, *p, i);
-    std::u16string_view called = script && i < script->locals.entries.size() ? script->locals.name(i) : u"";
-    if (called.empty() || called.front() == u'\1') called = text_at(group.types.names, parameter.name);
+    std::u16string_view called;
+    if (script && i < script->locals.entries.size()) called = script->locals.name(i);
+    if (is_internal(called)) called = text_at(group.types.names, parameter.name);
     list.push_back(std::make_shared<VariableDefinition>(where_, called, parameter, slot, i));
   }
   return list;
 }
 
+// A script's variables begin with its arguments, which are left out here.
 const List<VariableDefinition>& ScriptDefinition::local_variables() {
   if (locals_) return *locals_;
   List<VariableDefinition>& list = locals_.emplace();
@@ -151,9 +164,8 @@ const List<VariableDefinition>& ScriptDefinition::local_variables() {
   if (!script) return list;
   for (size_t i = size_t(prototype()->parameter_count()); i < script->locals.entries.size(); ++i) {
     const LookupEntry& entry = script->locals.entries[i];
-    const std::u16string_view called = script->locals.name(uint16_t(i));
-    const bool is_named = !called.empty() && called.front() != u'\1';
-    if (!entry.in_use() || entry.reference_kind() == 1 || !is_named) continue;
+    if (!entry.in_use() || entry.reference_kind() == 1) continue;
+    if (is_internal(script->locals.name(uint16_t(i)))) continue;
     list.push_back(std::make_shared<VariableDefinition>(where_, VariableKind::local, script->locals, entry));
   }
   return list;
@@ -221,6 +233,7 @@ void VariableDefinition::redeclare(ClassReference by, const LookupEntry& entry) 
   type_id_ = entry.node.type;  // an inherited control has a class of its own
 }
 
+// The number of a type means something only in the group that declared the variable, or declared it again.
 std::shared_ptr<TypeDefinition> VariableDefinition::type() {
   if (type_) return type_;
   const ClassPlace owner = overrides_ancestor_value ? value_owner_.place() : where_.place();
@@ -229,9 +242,11 @@ std::shared_ptr<TypeDefinition> VariableDefinition::type() {
 }
 
 bool VariableDefinition::has_type(uint16_t simple, const ClassPlace& type) const {
-  if (!type || class_kind(type_id_) == ClassKind::simple) return !type && type_id_ == simple;
+  if (!type) return type_id_ == simple;
+  if (class_kind(type_id_) == ClassKind::simple) return false;
   const ClassPlace owner = where_.place();
-  return owner && ob_find_class(where_.session(), owner.group, type_id_) == type;
+  if (!owner) return false;
+  return ob_find_class(where_.session(), owner.group, type_id_) == type;
 }
 
 std::shared_ptr<VariableCardinalityDefinition> VariableDefinition::cardinality() {
@@ -239,9 +254,12 @@ std::shared_ptr<VariableCardinalityDefinition> VariableDefinition::cardinality()
   return cardinality_;
 }
 
+// The value of an enumeration is translated for the asking session. A variable for objects is null.
 OBDATA VariableDefinition::initial_value(ObThis* s) const {
   const ClassPlace owner = value_owner_.place();
-  if (!stored_value_ || !owner || !has_first_value(stored_value_->type)) return node_null(type_any);
+  if (!stored_value_ || !owner) return node_null(type_any);
+  if (!has_first_value(stored_value_->type)) return node_null(type_any);
+
   ObThis* const from = value_owner_.session();
   OBDATA value = *stored_value_;
   if (value.is_class()) {
@@ -250,6 +268,7 @@ OBDATA VariableDefinition::initial_value(ObThis* s) const {
     if (!type.is_enum() || value.is_null()) return as_null(object_value(s, ids::type::fluxobject, nullptr));
     return enumerated_for(s, from, type, uint16_t(value.u));
   }
+
   value.flags &= flag_null | places_mask | style_mask;
   if (held_by_pointer(value.type) && value.style() != style_constant) value.u = 0;  // such as the length of a blob
   return copy_for(s, ot_resolve_const(from, owner.group->constants, value));

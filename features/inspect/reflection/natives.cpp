@@ -27,7 +27,8 @@ OBDATA value_of(ObThis* s, Cardinality value) {
 
 template <class Value>
 OBDATA value_of(ObThis* s, const std::optional<Value>& value) {
-  return value ? value_of(s, *value) : as_null(value_of(s, Value()));
+  if (!value) return as_null(value_of(s, Value()));
+  return value_of(s, *value);
 }
 
 template <class Definition>
@@ -47,7 +48,8 @@ constexpr uint16_t script_class<EnumerationItemDefinition> = ids::type::enumerat
 
 template <class Definition>
 OBDATA value_of(ObThis* s, const std::shared_ptr<Definition>& definition) {
-  OB_OBJECT_BASE* const object = definition ? definition->getInstance(s) : nullptr;
+  OB_OBJECT_BASE* object = nullptr;
+  if (definition) object = definition->getInstance(s);
   return object_value(s, script_class<Definition>, object);
 }
 
@@ -92,8 +94,10 @@ int32_t tell_item(ObThis* s, uint32_t count, Member Definition::*member, Beyond 
   if (!self || in.null) return answer(s, nothing);
   const OBDATA subscripts = in.any();
   const ScriptArray* const given = subscripts.is_array() ? subscripts.array : nullptr;
-  const bool has_one = dimensions == 1 && given && given->count;
-  const uint32_t index = has_one ? ot_get_ulong_value(*given->at(0)) - 1 : 0;
+  const bool has_subscript = given && given->count;
+  uint32_t index = 0;
+  if (dimensions == 1 && has_subscript) index = ot_get_ulong_value(*given->at(0)) - 1;
+
   const auto& list = std::invoke(member, *self);
   if (index < list.size()) return answer(s, value_of(s, list[index]));
   if (beyond == Beyond::empty) nothing.flags &= uint16_t(~flag_null);
@@ -103,9 +107,11 @@ int32_t tell_item(ObThis* s, uint32_t count, Member Definition::*member, Beyond 
 // Lists have one dimension; `of_other` is the bound of any other.
 int32_t tell_bound(ObThis* s, uint32_t count, std::optional<int32_t> bound, int32_t of_other = -1) {
   Arguments in(s, count);
-  const int32_t dimension = count ? in.whole() : 1;
+  int32_t dimension = 1;
+  if (count) dimension = in.whole();
   if (!bound) in.null = true;
-  return in.answer(node_long(dimension == 1 ? bound.value_or(0) : of_other));
+  if (dimension != 1) return in.answer(node_long(of_other));
+  return in.answer(node_long(bound.value_or(0)));
 }
 
 template <class Definition, class Member>
@@ -133,9 +139,11 @@ int32_t find(ObThis* s, uint32_t count,
              std::shared_ptr<Definition> (*finder)(ObThis*, std::u16string_view, Libraries)) {
   Arguments in(s, count);
   const std::u16string_view name = in.text();
-  const auto libraries = in.more() ? texts_of(in.any()) : std::vector<std::u16string>();
-  const bool possible = !in.null && libraries;
-  return answer(s, value_of(s, possible ? finder(s, name, *libraries) : nullptr));
+  std::optional<std::vector<std::u16string>> libraries = std::vector<std::u16string>();
+  if (in.more()) libraries = texts_of(in.any());
+  std::shared_ptr<Definition> found;
+  if (!in.null && libraries) found = finder(s, name, *libraries);
+  return answer(s, value_of(s, found));
 }
 
 }  // namespace
@@ -161,8 +169,9 @@ int32_t ClassDef_FindMatchingFunction(ObThis* s, uint32_t count) {
   const std::u16string_view name = in.text();
   const auto arguments = texts_of(in.any());
   const auto self = native_of_this<ClassDefinition>(s);
-  const bool possible = self && arguments && !in.null;
-  return answer(s, value_of(s, possible ? self->FindMatchingFunction(name, *arguments) : nullptr));
+  std::shared_ptr<ScriptDefinition> found;
+  if (self && !in.null && arguments) found = self->FindMatchingFunction(name, *arguments);
+  return answer(s, value_of(s, found));
 }
 
 // ---- Properties
@@ -258,20 +267,23 @@ int32_t VariableCardinalityDef_UpperBound(ObThis* s, uint32_t count) {
 
 int32_t ScriptDef_GetKind(ObThis* s, uint32_t) {
   const auto self = native_of_this<ScriptDefinition>(s);
-  const OBDATA kind = enumerated(s, ids::type::scriptkind, self && !self->is_event);
-  return answer(s, self ? kind : as_null(kind));
+  if (!self) return answer(s, as_null(enumerated(s, ids::type::scriptkind, 0)));
+  return answer(s, enumerated(s, ids::type::scriptkind, self->is_event ? 0 : 1));
 }
 
 int32_t ScriptDef_GetReturnType(ObThis* s, uint32_t) {
   const auto self = native_of_this<ScriptDefinition>(s);
-  OBDATA type = value_of(s, self ? self->return_type() : nullptr);
-  type.flags &= uint16_t(~flag_null);
+  std::shared_ptr<TypeDefinition> found;
+  if (self) found = self->return_type();
+  OBDATA type = value_of(s, found);
+  type.flags &= uint16_t(~flag_null);  // without an object it is an empty variable
   return answer(s, type);
 }
 
 int32_t VariableDef_GetInitialValue(ObThis* s, uint32_t) {
   const auto self = native_of_this<VariableDefinition>(s);
-  return answer(s, self ? self->initial_value(s) : node_null(type_any));
+  if (!self) return answer(s, node_null(type_any));
+  return answer(s, self->initial_value(s));
 }
 
 }  // namespace kx

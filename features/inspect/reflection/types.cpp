@@ -11,7 +11,7 @@
 namespace kx::inspect {
 namespace {
 
-bool is_internal(std::u16string_view name) { return name.empty() || name.front() == u'\1'; }
+// Whether the class's file has its name.
 bool is_primary(const ClassPlace& type) { return same_name(type.name(), type.group->group_name()); }
 
 // Adds the variables that the file of a class declares for all its objects, or for the application.
@@ -29,6 +29,7 @@ void add_group_variables(const ClassReference& where, const ClassPlace& type, Li
   }
 }
 
+// Of the file's classes, those that lie directly in `outer`.
 void add_classes_within(TypeInfoContext& context, const ClassPlace& outer, List<ClassDefinition>& list) {
   for (const TypeName& declared : ob_list_group_classes(*outer.group)) {
     const ClassPlace inner = ob_find_class(context.session(), outer.group, declared.id);
@@ -39,6 +40,7 @@ void add_classes_within(TypeInfoContext& context, const ClassPlace& outer, List<
 
 // ---- Arguments as texts
 
+// An argument as a script describes it to find a function. Its type is a simple one, or else a class.
 struct WantedArgument {
   bool by_reference = false;
   uint16_t simple = type_void;
@@ -55,9 +57,11 @@ bool take(std::u16string_view& text, std::u16string_view start) {
 
 bool take_word(std::u16string_view& text, std::u16string_view word) {
   const bool is_whole_word = text.size() > word.size() && is_blank(text[word.size()]);
-  return is_whole_word && take(text, word);
+  if (!is_whole_word) return false;
+  return take(text, word);
 }
 
+// None when there are no digits or the number is too large.
 std::optional<int32_t> take_number(std::u16string_view& text) {
   const bool negative = take(text, u"-");
   const size_t digits = std::min(text.size(), text.find_first_not_of(u"0123456789"));
@@ -85,11 +89,13 @@ std::optional<std::vector<ArrayBound>> read_bounds(std::u16string_view text) {
   return bounds;
 }
 
+// Such as "ref string" or "long[2 to 5, 3]". None when the type is unknown or the bounds are wrong.
 std::optional<WantedArgument> read_argument(ObThis* s, OB_GROUP_DATA& group, std::u16string_view given) {
   const std::u16string lower = to_lower(given);
   std::u16string_view text = trimmed(lower);
   WantedArgument wanted;
-  wanted.by_reference = !take_word(text, u"readonly") && take_word(text, u"ref");
+  const bool is_readonly = take_word(text, u"readonly");
+  if (!is_readonly) wanted.by_reference = take_word(text, u"ref");
   const size_t bracket = text.find(u'[');
   if (bracket != text.npos) {
     wanted.bounds = read_bounds(trimmed(text.substr(bracket + 1)));
@@ -106,6 +112,7 @@ std::optional<WantedArgument> read_argument(ObThis* s, OB_GROUP_DATA& group, std
   return wanted;
 }
 
+// Readonly arguments are looked for like those by value.
 bool fits(const VariableDefinition& parameter, const WantedArgument& wanted) {
   const bool by_reference = parameter.convention == Convention::by_reference;
   if (by_reference != wanted.by_reference) return false;
@@ -118,6 +125,7 @@ bool fits(const VariableDefinition& parameter, const WantedArgument& wanted) {
                             [](ArrayBound a, ArrayBound b) { return a.lower == b.lower && a.upper == b.upper; });
 }
 
+// An open list takes all arguments from there on.
 bool takes(const List<VariableDefinition>& parameters, const std::vector<WantedArgument>& arguments) {
   for (size_t i = 0; i < parameters.size(); ++i) {
     if (parameters[i]->convention == Convention::open_list) return true;
@@ -136,8 +144,8 @@ TypeDefinition::TypeDefinition(uint16_t script_class, ClassReference where)
   const QuietErrors quiet(s);
   data_type = type.is_enum() ? type.name() : ob_get_ancestor_system_class(s, type).name();
   const bool has_own_file = type.is_system() || is_primary(type);
-  name =
-      has_own_file ? std::u16string(type.name()) : ob_build_qual_sec_class_name(type.group->group_name(), type.name());
+  if (has_own_file) name = type.name();
+  else name = ob_build_qual_sec_class_name(type.group->group_name(), type.name());
   if (is_internal(type.name())) name.clear();
   library_name = ob_get_group_lib(s, type.group->id);
   category = type.is_enum() ? TypeCategory::enumerated : TypeCategory::class_or_structure;
@@ -152,6 +160,7 @@ std::shared_ptr<ClassDefinition> TypeDefinition::data_type_class() const {
   return where_.context()->describe_class(ob_get_ancestor_system_class(where_.session(), type));
 }
 
+// Without a type, the name stays empty, and neither a library nor `is_system` is told.
 SimpleTypeDefinition::SimpleTypeDefinition(ObThis* s, uint16_t type, uint16_t group)
     : TypeDefinition(ids::type::simpletypedefinition, {}) {
   data_type = u"[No Type]";
@@ -198,6 +207,8 @@ std::shared_ptr<ClassDefinition> ClassDefinition::parent_class() const {
   return lists_->parent;
 }
 
+// The fields with those of the ancestors, except for objects that an ancestor keeps private. The class that has the
+// name of its file brings the file's variables, too.
 const List<VariableDefinition>& ClassDefinition::variables() const {
   if (lists_->variables) return *lists_->variables;
   List<VariableDefinition>& list = lists_->variables.emplace();
@@ -235,6 +246,7 @@ const List<ScriptDefinition>& ClassDefinition::scripts() const {
   return list;
 }
 
+// Those within the class, then the structures of its file, then what its ancestors have within them.
 const List<ClassDefinition>& ClassDefinition::nested_classes() const {
   if (lists_->nested) return *lists_->nested;
   List<ClassDefinition>& list = lists_->nested.emplace();
@@ -258,6 +270,7 @@ const List<ClassDefinition>& ClassDefinition::nested_classes() const {
   return list;
 }
 
+// The first one that takes these arguments; the types must be the same, not only convertible.
 std::shared_ptr<ScriptDefinition> ClassDefinition::FindMatchingFunction(std::u16string_view script_name,
                                                                         std::span<const std::u16string> texts) const {
   const ClassPlace type = where_.place();

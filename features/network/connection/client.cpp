@@ -46,7 +46,9 @@ uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiErr
   switch (action) {
     case exceptionretry: retry = true; return smi_done;
     case exceptionignore: return smi_ignored;
-    case exceptionsubstitutereturnvalue: return substitute ? smi_done : smi_ignored;
+    case exceptionsubstitutereturnvalue:
+      if (substitute) return smi_done;
+      return smi_ignored;
   }
   if (raise) dkx_raise(s, error);
   return error.code;
@@ -62,8 +64,12 @@ OB_RUNTIME_CLASS* proxy_class(ObThis* s, std::u16string_view name, SmiError& err
 uint32_t DKX_ClientConnection::handleError(ObThis* s, const SmiError& error, bool& retry, OBDATA* substitute,
                                            bool raise) {
   const std::shared_ptr<ObConnectObject> object = object_.lock();
-  if (object) object->error = error;
-  return handle_connection_error(s, object ? object->script : nullptr, error, retry, substitute, raise);
+  OB_OBJECT_BASE* script = nullptr;
+  if (object) {
+    object->error = error;
+    script = object->script;
+  }
+  return handle_connection_error(s, script, error, retry, substitute, raise);
 }
 
 // Repeats the work until it succeeds or the script's event gives up. An error that the event ignores keeps its text.
@@ -99,8 +105,8 @@ SmiError DKX_ClientConnection::check(Needs needs) const {
   SmiError error;
   if (!remote_) error = smi_error(smi_not_connected);
   if (needs >= a_server && transport_->isLocal()) error = smi_error(smi_local_driver);
-  if (needs == an_administrator && !error.failed() && privilege_ != connectwithadminprivilege)
-    error = smi_error(smi_administrators_only);
+  const bool may_ask = needs != an_administrator || privilege_ == connectwithadminprivilege;
+  if (!error.failed() && !may_ask) error = smi_error(smi_administrators_only);
   return transport_->failed(std::move(error));
 }
 
@@ -126,6 +132,7 @@ DKX_ClientConnection::~DKX_ClientConnection() {
   if (transport_) transport_->close();
 }
 
+// Opens the link and logs in. The script's event `error` may ask for further attempts.
 SmiError DKX_ClientConnection::connect(ObThis* s) {
   const std::u16string driver = properties_->getString(u"__DriverName");
   const std::u16string user = properties_->getString(u"__UserId");
@@ -203,6 +210,7 @@ void DKX_ClientConnection::finish(ObThis* s) {
   dkx_session_service(*transport_).releaseObjects(s);
 }
 
+// Takes leave of the server and waits for its answer. Objects and proxies end first, whatever the server says.
 SmiError DKX_ClientConnection::disconnect(ObThis* s) {
   const auto self = shared_from_this();
   if (!transport_) return smi_error(smi_not_connected);
@@ -254,7 +262,8 @@ SmiError DKX_ClientConnection::createInstance(ObThis* s, std::optional<std::u16s
   // The driver "Local": the object lives here.
   SmiError error;
   OB_RUNTIME_CLASS* const type = proxy_class(s, name, error);
-  made = type ? ob_create_object(s, type->handle()) : nullptr;
+  made = nullptr;
+  if (type) made = ob_create_object(s, type->handle());
   if (!made && !error.failed()) error = smi_error(smi_no_class, name);
   return error;
 }
@@ -309,6 +318,7 @@ SmiError DKX_ClientConnection::remoteStopListening(ObThis* s) {
   return error;
 }
 
+// An administrator learns of all clients, others only of themselves.
 SmiError DKX_ClientConnection::getConnectionInfo(ObThis* s, std::vector<DKX_ConnectionInfo>& found) {
   trace_->traceMessage(SMI_TRACE::object_calls, line_connection_info, transport_->id, smi_begins, 0);
   SmiError error = request(

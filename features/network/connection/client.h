@@ -43,7 +43,10 @@ class DKX_ClientConnection final : public ObConnection,
   SmiError createRemote(ObThis*, std::u16string_view name, std::u16string_view proxy, OB_OBJECT_BASE*& made);
   void finish(ObThis*);
   // Whether a request or a call waits for its answer.
-  bool isBusy() const { return waits_ || (remote_ && remote_->calls); }
+  bool isBusy() const {
+    if (waits_ > 0) return true;
+    return remote_ && remote_->calls > 0;
+  }
   bool postpone();
   void disconnectAtLast(ObThis*);
 

@@ -85,7 +85,8 @@ uint16_t with_client(ObThis* s, Work&& work) {
   uint16_t number = general_failure;
   with_connection(s, [&](ObConnection& connection) {
     auto* const client = dynamic_cast<DKX_ClientConnection*>(&connection);
-    SmiError error = client ? work(*client) : SmiError{.code = smi_failed, .number = general_failure};
+    SmiError error{.code = smi_failed, .number = general_failure};
+    if (client) error = work(*client);
     number = error.number;
     return error;
   });
@@ -96,7 +97,8 @@ constexpr std::u16string_view components_library = u"libkxcomponents.so";
 
 std::shared_ptr<ObConnection> tamrix_connection(ObThis* s, const std::shared_ptr<ObConnectObject>& object) {
   const auto entry = reinterpret_cast<TamrixEntry>(lasting_function(components_library, "kx_tamrix_connection"));
-  return entry ? entry(s, object) : nullptr;
+  if (!entry) return nullptr;
+  return entry(s, object);
 }
 
 // The driver is known, but its library is missing, or another one that this needs.
@@ -113,7 +115,8 @@ uint16_t connect(ObThis* s, const std::shared_ptr<ObConnectObject>& object) {
   if (!connection && same_name(driver, u"CORBA")) return keep_error(*object, nullptr, {});
   if (!connection) {
     const bool tamrix = same_name(driver, u"Tamrix") || same_name(driver, u"Tamrix_DKX");
-    connection = tamrix ? tamrix_connection(s, object) : std::make_shared<DKX_ClientConnection>(object);
+    if (tamrix) connection = tamrix_connection(s, object);
+    else connection = std::make_shared<DKX_ClientConnection>(object);
   }
   if (!connection) return keep_error(*object, nullptr, missing_components());
   const SmiError error = connection->connect(s);
@@ -124,7 +127,8 @@ uint16_t connect(ObThis* s, const std::shared_ptr<ObConnectObject>& object) {
 // The name of the class that a variable is declared with.
 std::u16string class_of(ObThis* s, const RefPackage* variable) {
   const ClassPlace place = ob_find_class(s, class_handle(variable->group, variable->type));
-  return place ? std::u16string(place.name()) : u"";
+  if (!place) return {};
+  return std::u16string(place.name());
 }
 
 bool building(ObThis* s) { return ob_get_mode(s) == SessionMode::building; }
@@ -134,7 +138,8 @@ bool building(ObThis* s) { return ob_get_mode(s) == SessionMode::building; }
 std::shared_ptr<ObConnectObject> connect_object_of(ObThis* s, const OB_OBJECT_BASE* script) {
   const auto& all = state_of<Connections>(s).all;
   const auto found = std::ranges::find(all, script, [](const auto& known) { return known.second->script; });
-  return found != all.end() ? found->second : nullptr;
+  if (found == all.end()) return nullptr;
+  return found->second;
 }
 
 // ---- Properties
@@ -201,6 +206,7 @@ int32_t DKXCreateConnectObject(ObThis* s, uint32_t) {
   return 1;
 }
 
+// The script's object ends, and with it the connection.
 int32_t DKXDestroyConnectObject(ObThis* s, uint32_t) {
   if (const auto object = connect_object(s)) {
     state_of<Connections>(s).all.erase(ob_get_ulong_field(object->script, ids::connection::__connection));
@@ -218,7 +224,8 @@ int32_t DKXConnectToRemote(ObThis* s, uint32_t) {
   // With the driver "Local" the objects live in the application itself.
   const bool leaves = object && !same_name(object->properties->getString(u"__DriverName"), u"Local");
   if (leaves && refused_when_secured(s, u"ConnectToServer")) return 0;
-  return answer_number(none, object ? connect(s, object) : general_failure);
+  if (!object) return answer_number(none, general_failure);
+  return answer_number(none, connect(s, object));
 }
 
 int32_t DKXDisconnectRemote(ObThis* s, uint32_t) {
@@ -230,7 +237,8 @@ int32_t DKXDisconnectRemote(ObThis* s, uint32_t) {
 int32_t DKXCreateInstance(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   RefPackage* const variable = arguments.place();
-  const std::u16string type = variable ? class_of(s, variable) : u"";
+  std::u16string type;
+  if (variable) type = class_of(s, variable);
   std::optional<std::u16string> name;
   if (arguments.more()) name = arguments.text();
   if (arguments.null || !variable) return answer_number(arguments, general_failure);
@@ -294,6 +302,7 @@ int32_t DKXRemoteServerStopListen(ObThis* s, uint32_t) {
   return answer_number(none, with_client(s, [s](DKX_ClientConnection& c) { return c.remoteStopListening(s); }));
 }
 
+// Fills the script's variable with the server's clients, and answers how many there are.
 int32_t DKXGetConnectionInfo(ObThis* s, uint32_t) {
   Arguments arguments(s);
   RefPackage* const variable = arguments.place();

@@ -5,9 +5,11 @@
 namespace kx {
 
 std::shared_ptr<OB_MARSHALING> DKX_RemoteSession::createChannel(ObThis* s, RemoteCall call) {
-  return closing_ ? nullptr : dkx_create_channel(s, std::move(call), shared_from_this());
+  if (closing_) return nullptr;
+  return dkx_create_channel(s, std::move(call), shared_from_this());
 }
 
+// A post expects no reply. Nor does a call after the end, which isn't sent at all.
 int32_t DKX_RemoteSession::addRequest(const RequestPtr& request) {
   OB_MARSHALING& channel = *static_cast<ObInprocRequest&>(*request).channel;
   if (channel.call.reply_wanted && !closing_) connection->expectReply();

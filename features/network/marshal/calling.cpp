@@ -35,7 +35,9 @@ class DKX_MARSHALING final : public OB_MARSHALING {
       : OB_MARSHALING(std::move(call)), session_(s), peer_(std::move(peer)), service_(std::move(service)) {
     link = peer_->connection.get();
   }
-  ~DKX_MARSHALING() override { peer_->calls -= waiting_; }
+  ~DKX_MARSHALING() override {
+    if (waiting_) --peer_->calls;
+  }
 
   int32_t finishRequest(ObThis*, std::span<const OBDATA> arguments) override;
   int32_t receiveReply(ObThis*, int32_t status, const RequestPtr&, std::span<const OBDATA>, OBDATA& result) override;
@@ -115,6 +117,7 @@ SmiError DKX_MARSHALING::writeField(ObThis* s, const ClassPlace& type, std::span
   return writer.error;
 }
 
+// Writes the message: what is wanted, of which object, and the arguments.
 int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> arguments) {
   dkx_write_request_header(message_, request_kind(call));
   dkx_write_queue_id(s, message_);
@@ -144,7 +147,8 @@ int32_t DKX_MARSHALING::send() {
     waiting_ = true;
     ++peer_->calls;
   }
-  not_sent_ = peer_->isClosed() ? smi_error(smi_no_instance) : peer_->connection->send(message_);
+  if (peer_->isClosed()) not_sent_ = smi_error(smi_no_instance);
+  else not_sent_ = peer_->connection->send(message_);
   if (!not_sent_.failed()) return call_done;
   if (!call.reply_wanted) dkx_raise(session_, not_sent_);
   return call_failed;
@@ -152,6 +156,7 @@ int32_t DKX_MARSHALING::send() {
 
 // ---- The answer
 
+// The wait for the answer is over, because it has come or because the link is lost.
 int32_t DKX_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr& reply,
                                      std::span<const OBDATA> arguments, OBDATA& result) {
   result = node_null(type_any);
@@ -218,7 +223,8 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
       error = reader.error;
       continue;
     }
-    const bool fits = place && fits_place(s, any ? DeclaredType(type_any) : DeclaredType(*place), value);
+    bool fits = place != nullptr;
+    if (fits && !any) fits = fits_place(s, DeclaredType(*place), value);
     if (!fits) error = smi_error(smi_bad_format, uint32_t(smi_bad_value));
   }
 
@@ -250,7 +256,8 @@ int32_t DKX_MARSHALING::failed(ObThis* s, const SmiError& error, OBDATA& result)
     result = null_value(s, declared_);
     return call_done;
   }
-  return convert_result(s, declared_, result) ? call_done : call_failed;
+  if (!convert_result(s, declared_, result)) return call_failed;
+  return call_done;
 }
 
 }  // namespace

@@ -49,7 +49,8 @@ class DKX_Exports {
   }
   std::shared_ptr<ObExport> find(uint32_t id) const {
     const auto found = all_.find(id);
-    return found == all_.end() ? nullptr : found->second.object;
+    if (found == all_.end()) return nullptr;
+    return found->second.object;
   }
   void clear() {
     returned_.clear();

@@ -96,6 +96,7 @@ bool ValueReader::value(uint8_t tag, OBDATA& out) {
   return false;
 }
 
+// The tag says what follows.
 bool ValueReader::content(uint8_t tag, OBDATA& out) {
   switch (tag) {
     case tag_array: return array(out);
@@ -113,15 +114,18 @@ bool ValueReader::content(uint8_t tag, OBDATA& out) {
       out = make_node(0, flags_enumerated | flag_null, no_class);
       return true;
     case tag_nothing:
+      trace(u"Read Object Reference: UNDEFINED\r\n");
+      out = make_node(0, flags_heap, ids::type::fluxobject, s_->typedef_group_id);
+      return true;
     case tag_nothing | tag_null:
-      trace(u"Read Object Reference: %s\r\n", tag & tag_null ? u"NULL" : u"UNDEFINED");
-      out = make_node(0, tag & tag_null ? flags_heap | flag_null : flags_heap, ids::type::fluxobject,
-                      s_->typedef_group_id);
+      trace(u"Read Object Reference: NULL\r\n");
+      out = make_node(0, flags_heap | flag_null, ids::type::fluxobject, s_->typedef_group_id);
       return true;
   }
   return simple(tag, out);
 }
 
+// A simple value, or a null of a simple type.
 bool ValueReader::simple(uint8_t tag, OBDATA& out) {
   const bool null = tag & tag_null;
   const uint8_t type = tag & ~tag_null;
@@ -164,7 +168,8 @@ bool ValueReader::simple(uint8_t tag, OBDATA& out) {
       return true;
     case type_decimal:
       if (!null) out = node_decimal(s_, in_.readDecimal());
-      if (traced) trace(u"Read DECIMAL: %s\r\n", null ? u"NULL " : u"value(" + dec_to_string(decimal_of(out)) + u")");
+      if (null) trace(u"Read DECIMAL: NULL \r\n");
+      else if (traced) trace(u"Read DECIMAL: value(%s)\r\n", dec_to_string(decimal_of(out)));
       return true;
     case type_string:
       if (!null) out = node_string(s_, in_.readText());
@@ -183,7 +188,8 @@ bool ValueReader::simple(uint8_t tag, OBDATA& out) {
     case type_time:
     case type_datetime:
       if (!null) out = node_date(s_, in_.readDateTime(), type);
-      if (traced) trace(u"Read DATETIME: %s\r\n", null ? u"NULL " : u"value(" + date_for_trace(date_of(out)) + u")");
+      if (null) trace(u"Read DATETIME: NULL \r\n");
+      else if (traced) trace(u"Read DATETIME: value(%s)\r\n", date_for_trace(date_of(out)));
       return true;
     case type_character:
       if (!null) out = node_character(in_.readChar());
@@ -268,8 +274,9 @@ bool ValueReader::array(OBDATA& out) {
   if (failed()) return false;
   if (bounded && room != count) return refuse();
   trace(u"NumItems(%u)\r\n", count);
-  ScriptArray* const made = bounded ? ot_array_create_bounded(s_, items_type, 0, bounds)
-                                    : ot_array_create_unbounded(s_, items_type, 0, count);
+  ScriptArray* made = nullptr;
+  if (bounded) made = ot_array_create_bounded(s_, items_type, 0, bounds);
+  else made = ot_array_create_unbounded(s_, items_type, 0, count);
   if (!made) return fail(smi_error(smi_no_memory, u"array"));
   out = node_array(made, made->item_type(), made->empty.group);
   return items(*made, structures);
@@ -277,7 +284,8 @@ bool ValueReader::array(OBDATA& out) {
 
 // Reads the items into an array that has its size. Structures have no tags in arrays, only their fields.
 bool ValueReader::items(ScriptArray& a, bool structures) {
-  const ClassPlace type = structures ? ob_find_class(s_, a.item_class()) : ClassPlace();
+  ClassPlace type;
+  if (structures) type = ob_find_class(s_, a.item_class());
   for (uint32_t i = 0; i < a.count; ++i) {
     OBDATA& item = *a.at(i);
     if (!structures) {
@@ -302,7 +310,8 @@ bool ValueReader::structure(const ClassPlace& type, OBDATA& out, OB_OBJECT_BASE*
   if (failed()) return false;
   if (depth_ == deepest_value) return refuse();
   const bool usable = ready && ready->getClassInfo()->handle() == type.handle();
-  OB_OBJECT_BASE* const o = usable ? ready : arrivals_.keep(ob_create_object(s_, type.handle()));
+  OB_OBJECT_BASE* o = ready;
+  if (!usable) o = arrivals_.keep(ob_create_object(s_, type.handle()));
   if (!o) return fail(smi_error(smi_no_object, type.name()));
   if (o->getNumFields() != fields) return fail(smi_error(smi_field_count, type.name(), fields, o->getNumFields()));
   trace(u"Read Structure: name(%s), numFields(%u)\r\n", type.name(), fields);
@@ -346,7 +355,8 @@ OB_OBJECT_BASE* ValueReader::own(uint32_t session, uint32_t id) {
   const bool addressed = session == peer_.connection->id || peer_.connection->isLocal();
   if (!addressed || !(id & DKX_Exports::of_peer)) return nullptr;
   const std::shared_ptr<ObExport> known = exports_.find(id & ~DKX_Exports::of_peer);
-  OB_OBJECT_BASE* const o = known ? known->home->findObject(known->stamp) : nullptr;
+  if (!known) return nullptr;
+  OB_OBJECT_BASE* const o = known->home->findObject(known->stamp);
   if (o) giveBack(id);
   return o;
 }
@@ -368,9 +378,13 @@ bool ValueReader::readInto(OBDATA& place) {
 // Stores a value in a place, if it fits there. The value is used up in any case.
 bool ValueReader::put(OBDATA& place, OBDATA& value) {
   const bool any = takes_any(place);
-  const bool both_arrays = place.is_array() && place.array && value.is_array() && value.array;
-  bool fits = fits_place(s_, any ? DeclaredType(type_any) : DeclaredType(place), value);
-  if (fits && both_arrays && !any) fits = same_shape(*place.array, *value.array);
+  bool fits = true;
+  if (!any) {
+    fits = fits_place(s_, DeclaredType(place), value);
+    const ScriptArray* const old = place.is_array() ? place.array : nullptr;
+    const ScriptArray* const given = value.is_array() ? value.array : nullptr;
+    if (fits && old && given) fits = same_shape(*old, *given);
+  }
   if (!fits) {
     drop_value(s_, value);
     return false;
@@ -383,9 +397,12 @@ bool ValueReader::put(OBDATA& place, OBDATA& value) {
   // A null takes the type of its place.
   drop_value(s_, value);
   const DeclaredType type(place);
-  return ot_set_lvalue(s_, place, type.array ? null_value(s_, type) : node_null(type_any));
+  OBDATA null = node_null(type_any);
+  if (type.array) null = null_value(s_, type);
+  return ot_set_lvalue(s_, place, null);
 }
 
+// Behind the tag of a variable stand its declared class, its flags and its value.
 bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   const uint8_t tag = in_.readByte();
   if (tag != tag_variable && !wanted) return value(tag, argument);
@@ -400,8 +417,9 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   // A variable of the type that the routine declares.
   if (wanted) {
     const OB_CLASS_HNDL type = class_handle(wanted->type.group, wanted->type.type);
-    const OBDATA first = wanted->type.array ? ob_init_array(s_, wanted->bounds.value_or(ArrayBounds()), type)
-                                            : ot_init_node_for_type(s_, type);
+    OBDATA first;
+    if (wanted->type.array) first = ob_init_array(s_, wanted->bounds.value_or(ArrayBounds()), type);
+    else first = ot_init_node_for_type(s_, type);
     NativeVariable& variable = arrivals_.makeVariable(first);
     argument = variable.reference();
     if (!wanted->type.array) ot_init_var_node(s_, variable.value);
@@ -412,10 +430,12 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   OBDATA value;
   if (!read(value)) return false;
   // A null object doesn't know its class, but the caller's variable has one.
-  const ClassPlace type = value.is_object() && !value.object ? ob_find_class(s_, declared) : ClassPlace();
+  ClassPlace type;
+  if (value.is_object() && !value.object) type = ob_find_class(s_, declared);
   const OB_CLASS_HNDL handle = type.is_object() ? type.handle() : class_handle(value.group, value.type);
-  const OBDATA first =
-      value.is_array() ? node_array(nullptr, value.type, value.group) : ot_init_node_for_type(s_, handle);
+  OBDATA first;
+  if (value.is_array()) first = node_array(nullptr, value.type, value.group);
+  else first = ot_init_node_for_type(s_, handle);
   NativeVariable& variable = arrivals_.makeVariable(first);
   argument = variable.reference();
   return put(variable.value, value);

@@ -98,6 +98,7 @@ class CallReader {
   OB_RUNTIME_CLASS* type_ = nullptr;  // the target's class; null when the object has ended
 };
 
+// The number of the object, and then what is wanted of it.
 bool CallReader::read(DKX_Request kind) {
   call.target = in_.readULong();
   call.reply_wanted = kind != invoke_async;
@@ -105,7 +106,7 @@ bool CallReader::read(DKX_Request kind) {
   if (failed()) return false;
   if (!service_.exports.find(call.target)) return fail(smi_error(smi_no_instance));
   OB_OBJECT_BASE* const object = service_.findObject(call.target);
-  type_ = object ? object->getClassInfo() : nullptr;
+  if (object) type_ = object->getClassInfo();
   switch (kind) {
     case delete_instance:
       call.kind = RemoteCall::destroy;
@@ -130,7 +131,10 @@ bool CallReader::routine() {
   if (count > in_.remaining()) in_.fail(smi_end_of_data);
   SmiTraceBlock traced(trace(), u"Read Invoke Request: %u.%s(%s)\r\n", call.target, name, signature);
   bool found = false;
-  if (!failed()) found = signature.empty() ? namedRoutine(name, count) : signedRoutine(name, signature, count);
+  if (!failed()) {
+    if (signature.empty()) found = namedRoutine(name, count);
+    else found = signedRoutine(name, signature, count);
+  }
   traced.end();
   trace().traceMessage(SMI_TRACE::object_calls, line_invoke, service_.connection()->id, call.target, name, signature,
                        count, call.reply_wanted ? u"SYNCHRONOUS" : u"ASYNCHRONOUS");
@@ -142,7 +146,8 @@ bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view sig
   const ClassPlace type{type_->group, type_->entry};
   PrototypePlace found = ob_find_method_by_signature(s_, type, name, signature, true);
   if (!found || !dkx_may_call(found)) found = ob_find_method_by_signature(s_, type, name, signature, false);
-  const bool served = found && (dkx_may_call(found) || is_behind_field(s_, type, found));
+  bool served = false;
+  if (found) served = dkx_may_call(found) || is_behind_field(s_, type, found);
   if (!served) return fail(smi_error(smi_bad_format, uint32_t(call_no_routine)));
 
   // Each argument is read as its parameter declares it. There may be more of them, for an open list.
@@ -154,7 +159,8 @@ bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view sig
   declared = class_name(found.prototype->return_type);
   for (int i = 0; i < count; ++i) {
     const bool known = i < found.prototype->parameter_count();
-    const Parameter parameter = known ? get_parameter(group, *found.prototype, i) : Parameter();
+    Parameter parameter;
+    if (known) parameter = get_parameter(group, *found.prototype, i);
     const auto owner = parameter.type < first_class_type ? no_group : group.id;
     VariableType variable{{parameter.type, owner, parameter.is_array()}, {}};
     if (parameter.is_array()) variable.bounds = get_array_bounds(group.types.names, parameter.bounds);
@@ -207,7 +213,8 @@ bool CallReader::mayRun(const PrototypePlace& found) const {
   OB_OBJECT_BASE* const object = service_.findObject(call.target);
   if (!object || !arguments.size()) return true;
   const OBDATA& given = arguments[0].is_reference() ? *arguments[0].ref->target.place : arguments[0];
-  const PrototypePlace event = given.is_null() ? PrototypePlace() : find_event(s_, object, given);
+  if (given.is_null()) return true;
+  const PrototypePlace event = find_event(s_, object, given);
   return !event || dkx_may_call(event);
 }
 
@@ -261,6 +268,7 @@ class DKX_ServedCall final : public OB_MARSHALING {
   OB_OBJECT_BASE* getTarget(ObThis*) override { return service_->findObject(call.target); }
   CallArguments* getArguments(ObThis*) override { return readable_ ? &arguments_ : nullptr; }
 
+  // Writes the answer while the variables of the call still exist. False when it holds something that can't travel.
   bool setResult(ObThis* s, const OBDATA& result) override {
     trace().traceMessage(SMI_TRACE::object_life, line_succeeded, 0);
     dkx_write_reply_header(reply_, has_result_ ? reply_result : reply_done, answered_);
@@ -273,7 +281,9 @@ class DKX_ServedCall final : public OB_MARSHALING {
     trace().traceFormat(SMI_TRACE::dump_args, u"Write Returned Reference Args: (%u)\r\n", uint32_t(variables_.size()));
     const SmiTraceScope indented(trace(), SMI_TRACE::dump_args);
     if (written) reply_.writeULong(uint32_t(variables_.size()));
-    for (const Variable& variable : variables_) written = written && writer.write(*variable.place, variable.declared);
+    for (const Variable& variable : variables_) {
+      if (written) written = writer.write(*variable.place, variable.declared);
+    }
     if (!written) dkx_raise(s, writer.error);
     return written;
   }

@@ -53,6 +53,7 @@ bool ValueWriter::variable(const OBDATA& n, std::u16string_view declared) {
   return write(*place, declared);
 }
 
+// A tag with the type's number, and the value in the form that all machines share.
 bool ValueWriter::simple(const OBDATA& n) {
   if (n.is_null() || n.is_array()) {
     trace(u"Write Simple: type(%d) NULL\r\n", n.type);
@@ -124,6 +125,7 @@ bool ValueWriter::simple(const OBDATA& n) {
   return fail(unknown_there(s_, n.type));
 }
 
+// An enumerated value goes with the name of its enumeration, whose number may be another one there.
 bool ValueWriter::enumerated(const OBDATA& n) {
   if (n.is_null() || n.is_array()) {
     trace(u"Write Enum: NULL\r\n");
@@ -139,6 +141,7 @@ bool ValueWriter::enumerated(const OBDATA& n) {
   return true;
 }
 
+// The type of the items, the bounds, and the items one after the other.
 bool ValueWriter::array(const OBDATA& n, std::u16string_view declared) {
   const ScriptArray& a = *n.array;
 
@@ -150,7 +153,8 @@ bool ValueWriter::array(const OBDATA& n, std::u16string_view declared) {
     const ClassPlace type = ob_find_class(s_, a.item_class());
     if (!type) return fail(smi_error(smi_no_class, declared));
     if (type.is_enum()) items = tag_enumerated;
-    else items = type.entry->descriptor.autoinstantiate() ? tag_structure : tag_object;
+    else if (type.entry->descriptor.autoinstantiate()) items = tag_structure;
+    else items = tag_object;
     name = type.name();
     trace(u"Write Array: type(%s), asType(%s), %s, numItems(%u)\r\n", name, declared,
           a.unbounded ? u"Unbounded" : u"Bounded", a.count);
@@ -224,8 +228,15 @@ bool ValueWriter::object(const OBDATA& n, std::u16string_view declared) {
   const bool is_of_peer = proxy && proxy->getRemoteInterface().get() == &peer_;
   const bool home = is_of_peer && !(proxy->getRemoteHandle() & DKX_Exports::of_peer);
   const std::shared_ptr<ObExport> object = ob_get_session_object(s_)->getObjectWrapper(o);
-  const uint32_t session = home ? peer_.session_id : peer_.connection->id;
-  const uint32_t id = home ? DKX_Exports::of_peer | proxy->getRemoteHandle() : object->stamp;
+  uint32_t session = 0;
+  uint32_t id = 0;
+  if (home) {
+    session = peer_.session_id;
+    id = DKX_Exports::of_peer | proxy->getRemoteHandle();
+  } else {
+    session = peer_.connection->id;
+    id = object->stamp;
+  }
   exports_.give(id, object);
   given_.push_back(id);
   message_.writeByte(tag_object);

@@ -19,6 +19,7 @@ DateTime time_ago(uint32_t milliseconds) {
 
 }  // namespace
 
+// Tells of this client, if it has a session.
 void DKX_SESSION_SERVICE::addInfo(std::vector<DKX_ConnectionInfo>& all) const {
   const std::lock_guard lock(mutex_);
   if (!session_) return;
@@ -41,10 +42,12 @@ SmiError DKX_SESSION_SERVICE::sendConnections(uint32_t answer, SMIMSG_READER& in
   connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_connections, connection_.id, truth(all), smi_begins, 0);
   std::vector<DKX_ConnectionInfo> found;
   addInfo(found);
-  if (all && privilege_ == connectwithadminprivilege)
-    for (const auto& other : connection_.listener->connections())
-      if (const auto service = std::static_pointer_cast<DKX_SESSION_SERVICE>(other->getService()))
-        if (service.get() != this) service->addInfo(found);
+  if (all && privilege_ == connectwithadminprivilege) {
+    for (const auto& other : connection_.listener->connections()) {
+      const auto service = std::static_pointer_cast<DKX_SESSION_SERVICE>(other->getService());
+      if (service && service.get() != this) service->addInfo(found);
+    }
+  }
   connection_.trace->traceMessage(SMI_TRACE::object_life, line_connections, connection_.id, truth(all),
                                   smi_outcome(error.code), error.code);
   if (error.failed()) return error;
@@ -55,17 +58,18 @@ SmiError DKX_SESSION_SERVICE::sendConnections(uint32_t answer, SMIMSG_READER& in
   return {};
 }
 
-// There is nothing to tell of sessions that their connections don't say.
+// An old request. Each connection has one session, of which there is nothing more to tell.
 SmiError DKX_SESSION_SERVICE::sendSessions(uint32_t answer, SMIMSG_READER& in) {
   const bool all = in.readBoolean();
-  const SmiError error = in.failed() ? smi_read_error(in.error()) : SmiError();
+  SmiError error;
+  if (in.failed()) error = smi_read_error(in.error());
   connection_.trace->traceMessage(SMI_TRACE::object_life, line_sessions, connection_.id, truth(all),
                                   smi_outcome(error.code), error.code);
   if (!error.failed()) sendDone(answer);
   return error;
 }
 
-// "Connection:12", as the information says.
+// An administrator sends a client away, by the name "Connection:12" that the information has for it.
 SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in) {
   const std::u16string requester = in.readText();
   const std::u16string client = in.readText();
@@ -76,7 +80,8 @@ SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in)
   } else {
     const size_t colon = client.find(u':');
     const std::u16string id = colon == client.npos ? u"" : client.substr(colon + 1);
-    const auto other = is_number(id) ? connection_.listener->findConnection(uint32_t(parse_longlong(id))) : nullptr;
+    std::shared_ptr<SMI_CONNECTION> other;
+    if (is_number(id)) other = connection_.listener->findConnection(uint32_t(parse_longlong(id)));
     if (other) other->forceDisconnect(requester);
     else error = smi_error(smi_no_such_connection, client);
   }
@@ -86,8 +91,9 @@ SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in)
   return error;
 }
 
+// An administrator ends the whole server. He gets his answer first.
 SmiError DKX_SESSION_SERVICE::stopServer(uint32_t answer, SMIMSG_READER& in) {
-  in.readText();
+  in.readText();  // who asks
   const bool force = in.readBoolean();
   connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_stop_server, connection_.id, truth(force), smi_begins, 0);
   SmiError error;

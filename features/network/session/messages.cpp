@@ -1,3 +1,4 @@
+// Writes and reads the messages of the session service, field by field.
 #include "features/network/session/messages.h"
 
 #include <pwd.h>
@@ -14,7 +15,8 @@ namespace {
 constexpr uint16_t header_length = 12;
 constexpr std::string_view service_name = "SESNSRVC";
 constexpr uint8_t stream_version = 0;
-constexpr uint32_t bad_length = 0x80042065, bad_name = 0x80042066;  // reasons within smi_bad_format
+constexpr uint32_t bad_length = 0x80042065;  // this and the next are reasons within smi_bad_format
+constexpr uint32_t bad_name = 0x80042066;
 constexpr uint8_t newest_info = 1;
 constexpr size_t smallest_info = 39;  // null texts, the numbers and two times
 
@@ -30,7 +32,7 @@ void begin(ObThis* s, SMIMSG& message, DKX_Request kind) {
   dkx_write_queue_id(s, message);
 }
 
-// As the server lists its clients.
+// The names by which the server lists this client. Their lengths have limits that old servers count on.
 std::u16string computer_name() {
   char name[HOST_NAME_MAX + 1] = {};
   if (::gethostname(name, sizeof name - 1) || !*name) return u"<unknown>";
@@ -61,6 +63,7 @@ void dkx_write_reply_header(SMIMSG& message, DKX_Reply kind, uint32_t sequence) 
 
 void dkx_write_queue_id(ObThis* s, SMIMSG& message) { message.writeString(guid_text(ob_get_queue_id(s))); }
 
+// The name of the service is checked, its version is left to the caller.
 DKX_BodyHeader dkx_read_body_header(SMIMSG_READER& reader) {
   const uint16_t length = reader.readUShort();
   if (!reader.failed() && length != header_length) reader.fail(bad_length);
@@ -69,7 +72,8 @@ DKX_BodyHeader dkx_read_body_header(SMIMSG_READER& reader) {
   DKX_BodyHeader header;
   header.version = reader.readByte();
   header.kind = reader.readByte();
-  return reader.failed() ? DKX_BodyHeader() : header;
+  if (reader.failed()) return {};
+  return header;
 }
 
 // ---- Requests
@@ -139,7 +143,8 @@ SmiError dkx_read_reply(const MessagePtr& message, SMIMSG_READER& reader, DKX_Re
   const DKX_BodyHeader body = dkx_read_body_header(reader);
   if (reader.failed() || !header.reply) return smi_error(smi_internal);
   if (body.kind == reply_failed) return read_error(reader);
-  return body.kind == expected ? SmiError() : smi_error(smi_internal);
+  if (body.kind != expected) return smi_error(smi_internal);
+  return {};
 }
 
 SmiError dkx_read_session_reply(const MessagePtr& message, uint32_t& session, DKX_Privilege& privilege) {
@@ -149,7 +154,8 @@ SmiError dkx_read_session_reply(const MessagePtr& message, uint32_t& session, DK
   session = reader.readULong();
   const uint8_t granted = reader.readByte();
   if (reader.failed()) return smi_read_error(reader.error());
-  if (granted) privilege = granted == connectwithadminprivilege ? connectwithadminprivilege : connectprivilege;
+  if (granted == connectwithadminprivilege) privilege = connectwithadminprivilege;
+  else if (granted) privilege = connectprivilege;
   return {};
 }
 
@@ -157,7 +163,8 @@ SmiError dkx_read_instance_reply(const MessagePtr& message, uint32_t& instance) 
   SMIMSG_READER reader(message);
   if (SmiError error = dkx_read_reply(message, reader, reply_instance); error.failed()) return error;
   instance = reader.readULong();
-  return reader.failed() ? smi_read_error(reader.error()) : SmiError();
+  if (reader.failed()) return smi_read_error(reader.error());
+  return {};
 }
 
 SmiError dkx_read_ok_reply(const MessagePtr& message) {
@@ -184,7 +191,8 @@ SmiError dkx_read_connection_info_reply(const MessagePtr& message, std::vector<D
     info.connect_user = reader.readText();
     info.connect_string = reader.readText();
   }
-  return reader.failed() ? smi_read_error(reader.error()) : SmiError();
+  if (reader.failed()) return smi_read_error(reader.error());
+  return {};
 }
 
 void dkx_write_connection_info(SMIMSG& message, const std::vector<DKX_ConnectionInfo>& all) {

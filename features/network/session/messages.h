@@ -1,8 +1,8 @@
 // The messages of the session service: a client asks for a session, its objects and their calls; a server answers, and
 // may call the client's objects in turn.
 //
-// Behind the transport's header each has one of 12 bytes: u16 12, "SESNSRVC", a version 0, and the kind. Calls and
-// their answers are in features/network/marshal.
+// Behind the transport's header each message has a second one of 12 bytes: u16 12, "SESNSRVC", a version 0, and the
+// kind. Calls and their answers are in features/network/marshal.
 #pragma once
 #include <memory>
 #include <vector>
@@ -71,7 +71,7 @@ void dkx_write_stop_server(ObThis*, SMIMSG&, bool force);
 
 // ---- Their answers. An error is the server's own, or says what is wrong with the message.
 
-// For all of them: the reader then stands behind the header of a reply of that kind.
+// What all answers begin with. The reader then stands behind the header of a reply of that kind.
 SmiError dkx_read_reply(const MessagePtr&, SMIMSG_READER&, DKX_Reply expected);
 SmiError dkx_read_session_reply(const MessagePtr&, uint32_t& session, DKX_Privilege&);
 SmiError dkx_read_instance_reply(const MessagePtr&, uint32_t& instance);

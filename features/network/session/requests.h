@@ -4,7 +4,8 @@
 
 namespace kx {
 
-// The kinds create_session to set_property. A disconnect without a message is the connection's own.
+// A request of one of the kinds create_session to set_property. A disconnect without a message comes from the
+// connection itself, whose link is down or whose client has to go.
 class DKX_SessionRequest final : public ObOutsideRequest {
  public:
   DKX_SessionRequest(std::shared_ptr<SMI_CONNECTION>, std::shared_ptr<DKX_SESSION_SERVICE>, DKX_Request, MessagePtr,

@@ -6,6 +6,7 @@
 namespace kx {
 namespace {
 
+// For the trace.
 std::u16string_view kind_name(uint8_t kind) {
   constexpr std::u16string_view names[] = {
       u"CONNECT_SESSION",      u"CREATE_SESSION",   u"DISCONNECT",      u"CREATE_INSTANCE",
@@ -14,7 +15,8 @@ std::u16string_view kind_name(uint8_t kind) {
       u"GET_CONNECTION_INFO",  u"GET_SESSION_INFO", u"STOP_CONNECT",    u"STOP_SERVER",
       u"WAS_FORCED_DISCONNECT"};
   if (kind == exec_web_kx) return u"EXEC_WEB_KX";
-  return kind < std::size(names) ? names[kind] : u"####<UNKNOWN>####";
+  if (kind >= std::size(names)) return u"####<UNKNOWN>####";
+  return names[kind];
 }
 
 // Replies go through the session's queue, so that its thread serves calls back while it waits.
@@ -42,7 +44,7 @@ class DKX_SessionReplyWaiter final : public SMI_REPLY_WAITER {
 
  private:
   const std::shared_ptr<ObSession> session_;
-  const SMI_CONNECTION& connection_;  // has this object
+  const SMI_CONNECTION& connection_;  // the owner of this object
 };
 
 }  // namespace
@@ -72,6 +74,7 @@ std::shared_ptr<DKX_RemoteSession> DKX_SESSION_SERVICE::remote() const {
   return remote_;
 }
 
+// From now on this session does what the peer asks for, and waits for its replies.
 void DKX_SESSION_SERVICE::attach(std::shared_ptr<ObSession> session, std::shared_ptr<DKX_RemoteSession> remote) {
   connection_.setReplyWaiter(std::make_shared<DKX_SessionReplyWaiter>(session, connection_));
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_use_session, connection_.id,
@@ -94,11 +97,13 @@ void DKX_SESSION_SERVICE::setRemoteSession(std::shared_ptr<DKX_RemoteSession> re
 
 OB_OBJECT_BASE* DKX_SESSION_SERVICE::findObject(uint32_t id) const {
   const std::shared_ptr<ObExport> object = exports.find(id);
-  return object ? object->home->findObject(object->stamp) : nullptr;
+  if (!object) return nullptr;
+  return object->home->findObject(object->stamp);
 }
 
 // ---- Requests
 
+// Looks at the header, counts the call, and passes the request on.
 SmiError DKX_SESSION_SERVICE::handleRequest(const MessagePtr& message) {
   SMIMSG_READER reader(message);
   const DKX_BodyHeader header = dkx_read_body_header(reader);
@@ -118,10 +123,13 @@ SmiError DKX_SESSION_SERVICE::handleRequest(const MessagePtr& message) {
   return {};
 }
 
+// Answers at once what needs no script, and queues the rest for the session.
 SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, SMIMSG_READER& in) {
   const uint32_t sequence = message->getSequenceNumber();
   switch (kind) {
-    case connect_session: return session() ? smi_error(smi_second_session) : smi_error(smi_internal);
+    case connect_session:
+      if (session()) return smi_error(smi_second_session);
+      return smi_error(smi_internal);
     case create_session: return createSession(message, in);
     case get_connection_info: return sendConnections(sequence, in);
     case get_session_info: return sendSessions(sequence, in);
@@ -133,9 +141,11 @@ SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, S
       connectionLost(smi_forced_off);
       return SmiError();
     case exec_web_kx:
-      return connection_.listener ? dkx_execute_web_request(connection(), message, in) : smi_error(smi_internal);
+      if (!connection_.listener) return smi_error(smi_internal);
+      return dkx_execute_web_request(connection(), message, in);
   }
-  return kind <= set_property ? queue(message, DKX_Request(kind), in) : smi_error(smi_internal);
+  if (kind > set_property) return smi_error(smi_internal);
+  return queue(message, DKX_Request(kind), in);
 }
 
 // A client's own requests are for those whom the application has let in. Calls back need no such thing.
@@ -149,9 +159,12 @@ SmiError DKX_SESSION_SERVICE::queue(const MessagePtr& message, DKX_Request kind,
   if (kind == disconnect_session) leaves_ = true;
   const auto request = std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), kind, message, in);
   request->id = parse_guid(caller).value_or(RequestId());
-  return session->addRequest(request) < 0 ? connection_.shuttingDown() : SmiError();
+  if (session->addRequest(request) < 0) return connection_.shuttingDown();
+  return {};
 }
 
+// A client logs in: it takes one of the server's places and gets a session, whose first request then asks the
+// application whether the client may stay.
 SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_READER& in) {
   const std::u16string caller = in.readText();
   DKX_Client client;
@@ -160,11 +173,13 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
     *text = in.readText();
   const uint32_t reference = in.readULong();
   const auto report = [&](uint32_t flag, std::u16string_view result, uint32_t code) {
+    const bool has_begun = flag == SMI_TRACE::connection && code == 0;
     connection_.trace->traceMessage(flag, line_client_connects, connection_.id, client.user, client.location,
-                                    client.connect_user, client.connect_string,
-                                    flag == SMI_TRACE::connection && !code ? connection_.id : UINT32_MAX, result, code);
+                                    client.connect_user, client.connect_string, has_begun ? connection_.id : UINT32_MAX,
+                                    result, code);
   };
   report(SMI_TRACE::smi_calls, smi_begins, 0);
+
   std::shared_ptr<ObSession> made;
   const bool may_begin = !in.failed() && !session() && connection_.listener;
   if (may_begin) {
@@ -185,8 +200,10 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
     request->id = parse_guid(caller).value_or(RequestId());
     if (made->addRequest(request) < 0) made = nullptr;
   }
+
   if (may_begin && !made) connection_.turnAway();
-  const SmiError error = made ? SmiError() : smi_error(smi_session_failed, u"dkxsess");
+  SmiError error;
+  if (!made) error = smi_error(smi_session_failed, u"dkxsess");
   report(SMI_TRACE::connection, smi_outcome(error.code), error.code);
   return error;
 }
@@ -199,6 +216,7 @@ void DKX_SESSION_SERVICE::sendDone(uint32_t sequence) {
   (void)connection_.send(reply);
 }
 
+// Answers a request that has failed, and traces why, unless a script's error is the reason.
 void DKX_SESSION_SERVICE::sendError(uint32_t sequence, const SmiError& error) {
   if (error.code != smi_reported) (void)connection_.failed(error);
   if (!sequence) return;
@@ -215,8 +233,10 @@ void DKX_SESSION_SERVICE::sendError(uint32_t sequence, const SmiError& error) {
 
 // ---- The end
 
+// Tells a client's script that its server is gone. Servers have no such event.
 void DKX_SESSION_SERVICE::connectionLost(uint32_t reason) {
-  if (const std::shared_ptr<ObSession> session = connection_.listener ? nullptr : this->session())
+  if (connection_.listener) return;
+  if (const std::shared_ptr<ObSession> session = this->session())
     session->addRequest(std::make_shared<DKX_ConnectionLostRequest>(connection(), remote(), reason));
 }
 
@@ -228,6 +248,8 @@ bool DKX_SESSION_SERVICE::onDisconnected() {
   return queueEnd({}) || !web_session_.load().expired();
 }
 
+// The session ends when it has done its work. Without a session the connection is closed at once, unless it still has a
+// request that may finish.
 void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   forced_ = true;
   if (!requester.empty()) abandoned_ = true;
@@ -239,7 +261,7 @@ void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   if (isIdle() || !may_finish) connection_.close();
 }
 
-// A script that goes on for ever would keep its client, whether that is there or not.
+// A script that goes on for ever would keep its session, though the client has long gone.
 void DKX_SESSION_SERVICE::hurry() {
   if (!abandoned_) return;
   std::shared_ptr<ObSession> session = this->session();
@@ -247,6 +269,7 @@ void DKX_SESSION_SERVICE::hurry() {
   if (session) session->hurry();
 }
 
+// Has the session end behind all that it still has to do. False when there is none.
 bool DKX_SESSION_SERVICE::queueEnd(std::u16string_view requester) {
   const std::shared_ptr<ObSession> session = this->session();
   if (!session) return false;

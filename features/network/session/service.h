@@ -37,9 +37,9 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
 
   // ---- For the client's connection object, on its session's thread
 
-  void attachSession(ObThis*);  // which waits for replies from now on, and answers calls back
+  void attachSession(ObThis*);  // this session waits for replies from now on, and answers calls back
   void setRemoteSession(std::shared_ptr<DKX_RemoteSession>);
-  void releaseObjects(ObThis*) { exports.clear(); }  // that the peer was given
+  void releaseObjects(ObThis*) { exports.clear(); }  // lets go of the objects that the peer was given
 
   // ---- For the connection
 
@@ -95,15 +95,17 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   std::shared_ptr<DKX_RemoteSession> remote_;
   DKX_Client client_;
   DateTime connected_;
-  std::atomic<std::weak_ptr<ObSession>> web_session_;       // that of a web server's request, which ends with it
-  std::atomic<uint32_t> calls_{0}, pending_{0}, posts_{0};  // the last two: not done with
-  std::atomic<uint32_t> last_call_{0};                      // in milliseconds, as tick_count() has it
+  std::atomic<std::weak_ptr<ObSession>> web_session_;  // that of a web server's request, which ends with it
+  std::atomic<uint32_t> calls_{0};                     // all that have come
+  std::atomic<uint32_t> pending_{0};                   // requests that aren't done with
+  std::atomic<uint32_t> posts_{0};                     // the posted calls among these
+  std::atomic<uint32_t> last_call_{0};                 // in milliseconds, as tick_count() has it
   std::atomic<uint8_t> privilege_{noconnectprivilege};
-  // What still runs for the client is halted in the end: he has gone without a word, or an administrator has sent him
-  // away.
-  std::atomic<bool> forced_{false};
+  std::atomic<bool> forced_{false};  // the client has to go, and hears of it
+  // The client has gone without a word, or an administrator has sent it away: what still runs for it is halted in the
+  // end.
   std::atomic<bool> abandoned_{false};
-  std::atomic<bool> leaves_{false};  // he has taken leave, and what he has posted is still done
+  std::atomic<bool> leaves_{false};  // the client has taken leave, and what it has posted is still done
 };
 
 }  // namespace kx

@@ -28,6 +28,7 @@ namespace {
 enum Answer : uint8_t { answer_text = 0xF0, answer_part = 0xF1, answer_error = 0xF2 };
 constexpr size_t longest_error = 511;
 
+// The parameters from the gateway's user, or those from the gateway itself. A name may have several values.
 class Parameters {
  public:
   static constexpr uint32_t most = 10'000;  // a page has some hundred
@@ -44,33 +45,37 @@ class Parameters {
       const auto [known, is_new] = places_.try_emplace(name, all_.size());
       if (is_new || name.empty()) all_.push_back({value});
       else all_[known->second].push_back(value);
-      unnamed_ |= name.empty();
+      if (name.empty()) unnamed_ = true;
     }
   }
   const std::vector<std::u16string>* find(std::u16string_view name) const {
     const auto found = places_.find(name);
-    return found == places_.end() ? nullptr : &all_[found->second];
+    if (found == places_.end()) return nullptr;
+    return &all_[found->second];
   }
   bool too_many = false;
-  // For an argument that nobody has named; counted over all of them.
+  // The value at a position, for an argument that nobody has named. The position, which moves on, counts all
+  // parameters.
   const std::vector<std::u16string>* next(size_t& position) const {
     if (!unnamed_ || position >= all_.size()) return nullptr;
-    return &all_[position++];
+    const std::vector<std::u16string>* const values = &all_[position];
+    ++position;
+    return values;
   }
 
  private:
-  std::vector<std::vector<std::u16string>> all_;                            // the values of each
+  std::vector<std::vector<std::u16string>> all_;                            // the values of each parameter
   std::unordered_map<std::u16string, size_t, NameHash, NameEqual> places_;  // by name
   bool unnamed_ = false;
 };
 
-// What isn't a value of the type is null.
+// A text as a value of that type, or a null if it is none.
 OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
   if (text.empty()) return node_null(type);
-  const bool number = is_number(text);
   const auto moment = [&](DateKind kind) {
     DateTime date;
-    return datetime_parse(date, text, kind, DateOrder::anybody) ? node_date(s, date, type) : node_null(type);
+    if (!datetime_parse(date, text, kind, DateOrder::anybody)) return node_null(type);
+    return node_date(s, date, type);
   };
   switch (type) {
     case type_string:
@@ -83,24 +88,29 @@ OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
     case type_datetime: return moment(DateKind::datetime);
     case type_decimal: {
       Decimal value;
-      return dec_from_string(value, text) ? node_decimal(s, value) : node_null(type);
+      if (!dec_from_string(value, text)) return node_null(type);
+      return node_decimal(s, value);
     }
-    case type_double: return number ? node_double(parse_double(text)) : node_null(type);
-    case type_real: return number ? node_real(float(parse_double(text))) : node_null(type);
+    default: break;
   }
-  if (!number) return node_null(type);
+
+  // All others are numbers.
+  if (!is_number(text)) return node_null(type);
   const int64_t whole = parse_longlong(text);
   switch (type) {
+    case type_double: return node_double(parse_double(text));
+    case type_real: return node_real(float(parse_double(text)));
     case type_integer: return node_integer(int16_t(whole));
     case type_uint: return node_uint(uint16_t(whole));
     case type_long: return node_long(int32_t(whole));
     case type_ulong: return node_ulong(uint32_t(whole));
     case type_longlong: return node_longlong(whole);
     case type_boolean: return node_boolean(whole);
+    default: return node_null(type);
   }
-  return node_null(type);
 }
 
+// One call for a gateway, on the thread of the session that was made for it.
 class WebRequest final : public ObRequest {
  public:
   WebRequest(std::shared_ptr<SMI_CONNECTION> connection, const MessagePtr& message)
@@ -152,7 +162,8 @@ SmiError WebRequest::read(SMIMSG_READER& in) {
   gateway_.read(in, trace(), line_gateway);
   if (user_.too_many || gateway_.too_many)
     return {.code = smi_failed, .text = format_text(u"there are more than %d parameters", Parameters::most)};
-  return in.failed() ? smi_read_error(in.error()) : SmiError();
+  if (in.failed()) return smi_read_error(in.error());
+  return {};
 }
 
 // ---- Answers
@@ -170,6 +181,7 @@ void WebRequest::sendError(std::u16string_view text) {
 
 // ---- On the session's thread
 
+// The application's event connectionbegin decides, as for clients that log in.
 bool WebRequest::mayBegin(ObThis* s) {
   DKX_Privilege privilege;
   if (dkx_run_connection_event(s, ids::application::event::connectionbegin, {}, privilege).failed())
@@ -181,6 +193,7 @@ bool WebRequest::mayBegin(ObThis* s) {
   return true;
 }
 
+// The arguments of the function, with what the gateway has given for them.
 CallArguments WebRequest::arguments(ObThis* s, const PrototypePlace& method) const {
   const OB_GROUP_DATA& group = *method.owner.group;
   CallArguments all(s);
@@ -189,10 +202,13 @@ CallArguments WebRequest::arguments(ObThis* s, const PrototypePlace& method) con
     const Parameter p = get_parameter(group, *method.prototype, i);
     if (p.mode() == Parameter::open_list) break;
     const bool by_reference = p.mode() == Parameter::by_reference;
+
+    // By name from the user, then in order, and last from the gateway.
     const std::u16string_view name = p.name == no_offset ? u"" : group.types.names.text(p.name);
     const std::vector<std::u16string>* given = user_.find(name);
     if (!given) given = user_.next(position);
     if (!given) given = gateway_.find(name);
+
     const OB_CLASS_HNDL type = class_handle(p.type < first_class_type ? no_group : group.id, p.type);
     OBDATA argument;
     if (p.is_array()) {
@@ -200,9 +216,10 @@ CallArguments WebRequest::arguments(ObThis* s, const PrototypePlace& method) con
       ScriptArray& array = *argument.array;
       size_t count = given ? given->size() : 0;
       if (!array.unbounded) count = std::min<size_t>(count, array.count);
-      for (size_t k = 0; k < count; ++k)
-        if (OBDATA* const item = ot_array_index(s, array, uint32_t(k)))
-          ot_set_lvalue(s, *item, value_of(s, p.type, (*given)[k]));
+      for (size_t k = 0; k < count; ++k) {
+        OBDATA* const item = ot_array_index(s, array, uint32_t(k));
+        if (item) ot_set_lvalue(s, *item, value_of(s, p.type, (*given)[k]));
+      }
     } else if (given && p.type < first_class_type && !by_reference) {
       argument = value_of(s, p.type, given->front());
     } else {
@@ -214,7 +231,7 @@ CallArguments WebRequest::arguments(ObThis* s, const PrototypePlace& method) con
   return all;
 }
 
-// A function that answers blobs is called until it has no more.
+// Calls the function and sends what it returns. A function that returns blobs is called until it has no more.
 bool WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
   const OB_RUNTIME_CLASS& type = *object.getClassInfo();
   PrototypePlace method;
@@ -226,6 +243,7 @@ bool WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
   const uint16_t returned = method.prototype->return_type;
   if (returned != type_string && returned != type_blob)
     return refuse(u"Quarvelstone method needs to return a string or blob, method '%s' in object '%s'", method_, class_);
+
   bool more = true;
   while (more) {
     const CallOutcome called =
@@ -257,6 +275,7 @@ bool WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
   return true;
 }
 
+// Makes an object, calls its function and ends it, between the application's events for clients that come and go.
 int32_t WebRequest::execute(ObThis* s) {
   const RtLevelGuard level(s);
   if (mayBegin(s)) {
@@ -275,6 +294,7 @@ int32_t WebRequest::execute(ObThis* s) {
   return queue_done;
 }
 
+// The connection and the session were made for this one request.
 void WebRequest::leave(ObThis*) {
   connection_->close();
   session->shutdown();

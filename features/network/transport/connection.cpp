@@ -61,6 +61,7 @@ class PendingReplies final : public SMI_REPLY_WAITER {
   std::map<uint32_t, Wait> waits_;
 };
 
+// Where a driver puts the message that it receives.
 class Incoming final : public SMI_INCOMING {
  public:
   explicit Incoming(const SMI_CONNECTION& connection) : connection_(connection) {}
@@ -71,8 +72,8 @@ class Incoming final : public SMI_INCOMING {
     return bytes.data() + bytes.size() - size;
   }
   bool fits(size_t size) const override {
-    // Asked only now: he may log in while his next message is awaited.
-    too_long |= size > connection_.longestMessage() - bytes.size();
+    // The limit is asked for only now, since the peer may log in while its next message is awaited.
+    if (size > connection_.longestMessage() - bytes.size()) too_long = true;
     return !too_long;
   }
   std::vector<uint8_t> bytes;
@@ -84,10 +85,11 @@ class Incoming final : public SMI_INCOMING {
 
 }  // namespace
 
-// What was received and isn't done with yet. The reading thread waits here while it is too much. Only while this end
-// waits for a reply itself it reads on, since the reply may stand behind requests; but not for ever.
+// The requests that were received and aren't done with yet. The reading thread waits here while they are too many. If
+// this end waits for a reply itself, the thread reads on, since the reply may stand behind requests; but not for ever.
 class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
  public:
+  // Counts a request until the last copy of the ticket has gone.
   std::shared_ptr<void> ticket(size_t size) {
     const std::lock_guard lock(mutex_);
     ++requests_;
@@ -99,13 +101,15 @@ class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
       self->changed_.notify_all();
     });
   }
+  // False when the link has ended, or there is no room though a reply is awaited.
   bool waitForRoom(size_t most_bytes) {
     std::unique_lock lock(mutex_);
     const auto below = [&](size_t times) {
       return requests_ < SmiLimits::requests * times && bytes_ < most_bytes * times;
     };
     changed_.wait(lock, [&] { return ended_ || awaited_ > 0 || below(1); });
-    return !ended_ && below(awaited_ > 0 ? patience : 1);
+    if (ended_) return false;
+    return below(awaited_ > 0 ? patience : 1);
   }
   bool hasEnded() {
     const std::lock_guard lock(mutex_);
@@ -115,6 +119,7 @@ class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
     const std::lock_guard lock(mutex_);
     return !ended_ && requests_ < SmiLimits::requests && bytes_ < most_bytes;
   }
+  // This end waits for one more reply, or for one less.
   void awaited(int change) {
     const std::lock_guard lock(mutex_);
     awaited_ = std::max(awaited_ + change, 0);
@@ -127,20 +132,20 @@ class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
   }
 
  private:
-  static constexpr size_t patience = 10;
+  static constexpr size_t patience = 10;  // times the usual limits, while a reply is awaited
   std::mutex mutex_;
   std::condition_variable changed_;
   size_t requests_ = 0;
-  size_t bytes_ = 0;
-  int awaited_ = 0;
+  size_t bytes_ = 0;  // of these requests
+  int awaited_ = 0;   // replies that this end waits for
   bool ended_ = false;
 };
 
-// A thread can't wait for its own end: the next one that ends or waits does it.
+// A thread can't wait for its own end, so it is kept in a list. The next call waits for those in the list.
 void smi_end_thread(std::jthread thread) {
   static std::mutex mutex;
   static std::vector<std::jthread> ended;
-  std::vector<std::jthread> others;
+  std::vector<std::jthread> others;  // which are waited for when this function returns
   const std::lock_guard lock(mutex);
   for (std::jthread& other : ended)
     if (other.get_id() != std::this_thread::get_id()) others.push_back(std::move(other));
@@ -148,6 +153,7 @@ void smi_end_thread(std::jthread thread) {
   if (thread.get_id() == std::this_thread::get_id()) ended.push_back(std::move(thread));
 }
 
+// What a driver reports, as one of our failures.
 SmiError smi_driver_error(const SMI_DRIVER_ERROR& error) {
   switch (error.reason) {
     case SMI_DRIVER_ERROR::busy: return smi_error(smi_busy, error.text);
@@ -214,6 +220,7 @@ SmiError SMI_CONNECTION::failed(SmiError error) const {
   return error;
 }
 
+// Whatever is left of an earlier link ends first.
 SmiError SMI_CONNECTION::connect() {
   const std::u16string name = properties->getString(u"__DriverName");
   const std::u16string location = properties->getString(u"__Location");
@@ -224,6 +231,7 @@ SmiError SMI_CONNECTION::connect() {
   report(smi_begins, 0);
   properties->trace(*trace);
   waitForDisconnect();
+
   SmiError error;
   if (same_name(name, u"Local")) {
     local_ = true;
@@ -240,23 +248,25 @@ SmiError SMI_CONNECTION::connect() {
   return failed(std::move(error));
 }
 
+// A new link: its driver, a backlog of its own, and the thread that reads.
 bool SMI_CONNECTION::attachDriver(Driver made) {
   const std::lock_guard lock(mutex_);
   driver_ = std::move(made);
-  if (const auto socket = std::dynamic_pointer_cast<SocketConnection>(driver_); socket && listener)
-    peer_ = socket->peer();
+  const auto socket = std::dynamic_pointer_cast<SocketConnection>(driver_);
+  if (socket && listener) peer_ = socket->peer();
   backlog_ = std::make_shared<SmiBacklog>();
   longest_message_ = uint32_t(
       std::max<int32_t>(properties->getLong(u"MaxMessage", SmiLimits::default_message), SmiLimits::before_login));
   accepting_ = true;
   peer_has_left_ = false;
+
+  auto read = [self = shared_from_this(), link = driver_, backlog = backlog_](std::stop_token) mutable {
+    self->readMessages(link, *backlog);
+    link.reset();
+    self.reset();
+  };
   try {
-    reader_ = start_thread("connection",
-                           [self = shared_from_this(), link = driver_, backlog = backlog_](std::stop_token) mutable {
-                             self->readMessages(link, *backlog);
-                             link.reset();
-                             self.reset();
-                           });
+    reader_ = start_thread("connection", std::move(read));
     return true;
   } catch (const std::system_error&) {
     driver_ = nullptr;
@@ -266,6 +276,7 @@ bool SMI_CONNECTION::attachDriver(Driver made) {
 
 // ---- Sending
 
+// Messages from several threads go one after the other.
 SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
   SMIMSG::Header header;
   if (const uint32_t reason = message.readHeader(header)) return failed(smi_error(smi_bad_header, reason));
@@ -274,6 +285,8 @@ SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
                         header.sequence, synchronous ? u"Synchronous" : u"Asynchronous", result, code);
   };
   report(smi_begins, 0);
+
+  // The reply may come before send() returns, so it is expected now.
   const Driver link = driver();
   if (!link && !local_) return failed(smi_error(smi_not_connected));
   const std::shared_ptr<SMI_REPLY_WAITER> waiter = replyWaiter();
@@ -281,6 +294,7 @@ SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
     waiter->expectReply(header.sequence);
     expectReply();
   }
+
   SmiError error;
   if (local_) {
     const auto bytes = message.bytes();
@@ -290,6 +304,7 @@ SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
     SMI_DRIVER_ERROR reason;
     if (!link->send(message.bytes().data(), message.size(), reason)) error = smi_driver_error(reason);
   }
+
   if (error.failed()) {
     if (synchronous) waiter->dropReply(header.sequence);
   } else {
@@ -310,8 +325,10 @@ SmiError SMI_CONNECTION::waitForReply(uint32_t sequence, MessagePtr& reply) {
   trace->traceMessage(SMI_TRACE::smi_calls, line_wait, id, sequence);
   const uint32_t code = replyWaiter()->waitForReply(sequence, reply);
   trace->traceMessage(SMI_TRACE::smi_calls, line_reply, id, sequence, sequence, smi_outcome(code), code);
-  if (int32_t(code) < 0) return failed(code == smi_wait_aborted ? unanswered() : smi_error(code));
-  return reply ? failed(smi_reply_error(*reply)) : SmiError{};
+  if (code == smi_wait_aborted) return failed(unanswered());
+  if (int32_t(code) < 0) return failed(smi_error(code));
+  if (!reply) return {};
+  return failed(smi_reply_error(*reply));
 }
 
 SmiError SMI_CONNECTION::shuttingDown() const {
@@ -339,6 +356,7 @@ std::shared_ptr<SmiBacklog> SMI_CONNECTION::backlog() const {
 
 // ---- Receiving
 
+// What the reading thread does until the link ends.
 void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
   bool room = true;
   bool more = true;
@@ -356,7 +374,7 @@ void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
   linkIsDown(link);
 }
 
-// False when it was the last one.
+// Receives a message and deals with it. False when it was the last one.
 bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlog) {
   Incoming incoming(*this);
   SMI_DRIVER_ERROR reason;
@@ -365,6 +383,7 @@ bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlo
     else if (incoming.too_long) (void)failed(smi_error(smi_no_memory, u"a message longer than MaxMessage"));
     return false;
   }
+
   const MemoryEmergency emergency;  // other clients may use up the memory: this one must still be heard
   const size_t size = incoming.bytes.size();
   ++statistics.messages_received;
@@ -373,23 +392,28 @@ bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlo
     ++listener->statistics.messages_received;
     listener->statistics.bytes_received += size;
   }
-  traceBlock(false, incoming.bytes, listener && !admitted_);
+  const bool may_be_login = listener && !admitted_;  // with a password in it
+  traceBlock(false, incoming.bytes, may_be_login);
+
   const auto message = std::make_shared<SMIMSG>(std::move(incoming.bytes));
   SMIMSG::Header header;
-  if (!message->readHeader(header) && !header.reply) message->ticket = backlog.ticket(message->size());
+  const bool has_header = message->readHeader(header) == smi_done;
+  if (has_header && !header.reply) message->ticket = backlog.ticket(message->size());
   const uint32_t code = processMessage(message).code;
   // Where the message after a damaged one begins is anybody's guess.
   return code != smi_bad_header && code != smi_busy;
 }
 
+// Answers the descriptor to wait for, or -1 when the reading thread has to read.
 int SMI_CONNECTION::beginReading() {
   auto link = std::dynamic_pointer_cast<SharedConnection>(driver());
-  const int descriptor = link && backlog()->hasRoom(longest_message_) ? link->beginTurn() : -1;
+  if (!link || !backlog()->hasRoom(longest_message_)) return -1;
+  const int descriptor = link->beginTurn();
   if (descriptor >= 0) turn_ = std::move(link);
   return descriptor;
 }
 
-// The reading thread sees to the end of the link, if this is it.
+// Deals with what has arrived. If the link has ended, the reading thread sees to the rest.
 void SMI_CONNECTION::endReading(bool arrived) {
   const std::shared_ptr<SharedConnection> link = std::move(turn_);
   const std::shared_ptr<SmiBacklog> backlog = this->backlog();
@@ -403,6 +427,7 @@ void SMI_CONNECTION::endReading(bool arrived) {
   }
 }
 
+// Replies go to whoever waits for them, requests to their service.
 SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
   SMIMSG::Header header;
   SmiError error;
@@ -419,11 +444,13 @@ SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
   }
   trace->traceMessage(SMI_TRACE::smi_calls, line_process, id, header.reply ? u"reply" : u"request", header.sequence,
                       header.service, header.sequence, smi_outcome(error.code), error.code);
-  if (error.failed() && !header.reply && header.sequence) replyWithError(header.sequence, error);
+  const bool wants_answer = !header.reply && header.sequence != 0;
+  if (error.failed() && wants_answer) replyWithError(header.sequence, error);
   last_activity_ = tick_count();
   return failed(std::move(error));
 }
 
+// The answer to a request that no service has answered: see smi_reply_error().
 void SMI_CONNECTION::replyWithError(uint32_t sequence, const SmiError& error) {
   SMIMSG reply;
   reply.initReply(SMIMSG::no_service, false, sequence);
@@ -436,7 +463,8 @@ void SMI_CONNECTION::replyWithError(uint32_t sequence, const SmiError& error) {
 
 std::shared_ptr<SMI_SERVICE> SMI_CONNECTION::getService(uint8_t number) const {
   const std::lock_guard lock(mutex_);
-  return number < services_.size() ? services_[number] : nullptr;
+  if (number >= services_.size()) return nullptr;
+  return services_[number];
 }
 
 void SMI_CONNECTION::setService(uint8_t number, std::shared_ptr<SMI_SERVICE> service) {
@@ -496,11 +524,15 @@ void SMI_CONNECTION::linkIsDown(const Driver& link) {
   }
   replyWaiter()->abortWaits();
   bool more_to_do = false;
-  if (!ending_)
-    for (const auto& service : services()) more_to_do |= service->onDisconnected();
+  if (!ending_) {
+    for (const auto& service : services()) {
+      if (service->onDisconnected()) more_to_do = true;
+    }
+  }
   if (!more_to_do && listener) close();
 }
 
+// Ends the link, if there is one, and perhaps waits for the reading thread.
 void SMI_CONNECTION::end(bool wait) {
   std::shared_ptr<SMI_DRIVER_CONNECTION> link;
   std::jthread reader;
@@ -532,6 +564,7 @@ void SMI_CONNECTION::waitForDisconnect() {
   trace->traceMessage(SMI_TRACE::smi_calls, line_wait_for_disconnect, id, smi_outcome(smi_done), 0);
 }
 
+// Only the first call does anything.
 void SMI_CONNECTION::close() {
   {
     const std::lock_guard lock(mutex_);
@@ -539,6 +572,8 @@ void SMI_CONNECTION::close() {
     closed_ = true;
   }
   end(true);
+
+  // Services aren't ended under the lock, since they may use the connection.
   std::vector<std::shared_ptr<SMI_SERVICE>> services;
   {
     const std::lock_guard lock(mutex_);

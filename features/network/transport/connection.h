@@ -55,11 +55,12 @@ class SMI_REPLY_WAITER {
   virtual ~SMI_REPLY_WAITER() = default;
   virtual void expectReply(uint32_t sequence) = 0;  // before the request is sent
   virtual void dropReply(uint32_t sequence) = 0;    // which couldn't be sent
-  // On the reading thread. A reply that nobody expects is dropped. `more`: the wait is not the last one.
+  // On the reading thread. A reply that nobody expects is dropped. `more` says that further replies to the same request
+  // will come.
   virtual void deliverReply(uint32_t sequence, bool more, const MessagePtr&) = 0;
   // smi_done, smi_wait_aborted, or another failure.
   virtual uint32_t waitForReply(uint32_t sequence, MessagePtr& reply) = 0;
-  virtual void abortWaits() = 0;  // those for this connection's replies
+  virtual void abortWaits() = 0;  // all waits for this connection's replies
 };
 
 // Limits of what a peer may do. See docs/servers.md.
@@ -75,6 +76,7 @@ struct SmiLimits {
   static constexpr uint32_t answer_seconds = 120;  // to the login
 };
 
+// What a server tells its host of its work.
 struct SmiStatistics {
   std::atomic<uint32_t> connections_opened{0};
   std::atomic<uint32_t> messages_sent{0};
@@ -83,9 +85,10 @@ struct SmiStatistics {
   std::atomic<uint64_t> bytes_received{0};
 };
 
+// One end of a conversation. It reads on a thread of its own, and may be used from any.
 class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
  public:
-  // By the service manager and the listener.
+  // The service manager makes connections.
   SMI_CONNECTION(std::shared_ptr<SmiProperties>, std::shared_ptr<SMI_TRACE>, std::shared_ptr<SMI_LISTENER> = nullptr);
   ~SMI_CONNECTION();
   SMI_CONNECTION(const SMI_CONNECTION&) = delete;
@@ -97,7 +100,7 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   SmiStatistics statistics;
   std::weak_ptr<DKX_Connection> user;  // to be locked on its session's thread only
 
-  // To where the properties __DriverName, __Location and __ApplicationName point.
+  // Connects to where the properties __DriverName, __Location and __ApplicationName point.
   SmiError connect();
   // From any thread. `synchronous`: waitForReply() comes next, with the message's sequence number.
   SmiError send(const SMIMSG&, bool synchronous = false);
@@ -129,13 +132,15 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
 
   // The peer takes leave, and has answered all that it has carried out. What the other requests come to:
   void noteLeave() { peer_has_left_ = true; }
-  SmiError unanswered() const { return peer_has_left_ ? shuttingDown() : smi_error(smi_aborted); }
+  SmiError unanswered() const {
+    if (peer_has_left_) return shuttingDown();
+    return smi_error(smi_aborted);
+  }
   SmiError shuttingDown() const;
 
   // The peer ends the link now, and everybody knows why: no service has to hear of it.
   void expectEnd() { ending_ = true; }
-  // These end the link on purpose, from any thread, and tell no service. Whoever ends that of an accepted connection
-  // calls close() in the end.
+  // These end the link on purpose, from any thread, and tell no service. On a server, close() has to follow.
   void disconnect();
   void waitForDisconnect();  // and for its reading thread
   // Disconnects, gives the services up and leaves the listener. The connection can't be used again.
@@ -146,7 +151,8 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   bool attachDriver(std::shared_ptr<SMI_DRIVER_CONNECTION>);  // false: there is no further thread
   bool isAdmitted() const { return admitted_; }
   uint32_t longestMessage() const {
-    return listener && !admitted_ ? uint32_t(SmiLimits::before_login) : longest_message_;
+    const bool is_stranger = listener && !admitted_;
+    return is_stranger ? uint32_t(SmiLimits::before_login) : longest_message_;
   }
   bool isIdle() const;  // every service is
   uint32_t idleMilliseconds() const;
@@ -178,7 +184,7 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   std::shared_ptr<SMI_REPLY_WAITER> waiter_;
   std::jthread reader_;
   bool closed_ = false;
-  std::shared_ptr<class SharedConnection> turn_;  // of the session's thread, as long as that reads
+  std::shared_ptr<class SharedConnection> turn_;  // the driver, as long as the session's thread reads from it
   std::mutex sending_;
   std::atomic<bool> accepting_{true};
   std::atomic<bool> admitted_{false};
@@ -197,6 +203,7 @@ SmiError smi_reply_error(const SMIMSG& reply);
 // Waits for the thread's end; if it is the calling one, the next caller does.
 void smi_end_thread(std::jthread);
 
+// A server's port, with the connections that have come by it.
 class SMI_LISTENER : public std::enable_shared_from_this<SMI_LISTENER> {
  public:
   SMI_LISTENER() = default;
@@ -239,7 +246,7 @@ class SMI_LISTENER : public std::enable_shared_from_this<SMI_LISTENER> {
   std::jthread watching_;
 };
 
-// One in a process.
+// Makes connections, and knows the transports and services. A process has one.
 class SMI_SERVICE_MANAGER {
  public:
   SMI_SERVICE_MANAGER();

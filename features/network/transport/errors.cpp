@@ -9,9 +9,11 @@ namespace {
 constexpr int service_error = err_distributed;  // around one of the texts E01 to E24
 constexpr int general_error = 26006;
 
+// The text of a code, and another text within that; 0 when there is none.
 struct Row {
   uint32_t code;
-  int message, detail;  // 0: none
+  int message;
+  int detail;
 };
 constexpr Row rows[] = {
     {smi_internal, service_error, 26001},
@@ -51,9 +53,12 @@ constexpr Row rows[] = {
 
 }  // namespace
 
+// Finds the number and the text that a script sees for a code.
 SmiError smi_error_with(uint32_t code, std::span<const FormatValue> values) {
   SmiError error{.code = code};
   if (!error.failed()) return error;
+
+  // Codes without a row are told by their number.
   const Row* row = std::ranges::find(rows, code, &Row::code);
   const bool known = row != std::end(rows);
   const int message = known ? row->message : service_error;

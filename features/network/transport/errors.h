@@ -35,6 +35,7 @@ enum SmiCode : uint32_t {
 
 constexpr uint16_t smi_general_number = 50;  // what scripts see for a failure without a number of its own
 
+// How something has ended. It isn't a failure while nothing is set.
 struct [[nodiscard]] SmiError {
   uint32_t code = smi_done;
   uint16_t number = 0;  // as scripts see it

@@ -14,7 +14,7 @@ struct MeetingPlace {
   std::mutex mutex;  // guards all
   std::condition_variable changed;
   const void* listener = nullptr;
-  std::deque<FileDescriptor> waiting;
+  std::deque<FileDescriptor> waiting;  // the listener's ends of new connections
 };
 
 MeetingPlace& meeting_place() {
@@ -52,7 +52,11 @@ class InprocListener final : public SMI_DRIVER_LISTENER {
   SMI_DRIVER_CONNECTION* accept() override {
     MeetingPlace& place = meeting_place();
     std::unique_lock lock(place.mutex);
-    place.changed.wait(lock, [&] { return stopped_ || (place.listener == this && !place.waiting.empty()); });
+    const auto has_news = [&] {
+      if (stopped_) return true;
+      return place.listener == this && !place.waiting.empty();
+    };
+    place.changed.wait(lock, has_news);
     if (stopped_) return nullptr;
     FileDescriptor peer = std::move(place.waiting.front());
     place.waiting.pop_front();

@@ -11,13 +11,15 @@ namespace kx {
 namespace {
 
 constexpr std::chrono::seconds scan_interval{5};  // for connections that are idle or don't log in
-// With sessions that are to end. When their scripts are halted, the clients still hear of it.
+// How long sessions have when the server ends. Scripts are halted a little earlier, so that the clients still hear of
+// it.
 constexpr std::chrono::seconds time_to_end = time_to_finish + std::chrono::seconds(2);
 
 }  // namespace
 
 SMI_LISTENER::~SMI_LISTENER() { stopListening(); }
 
+// Opens the port and starts the two threads: one lets peers in, the other looks after them.
 SmiError SMI_LISTENER::startListening() {
   const std::u16string name = properties->getString(u"__DriverName");
   const std::u16string location = properties->getString(u"__Location");
@@ -27,9 +29,11 @@ SmiError SMI_LISTENER::startListening() {
   };
   report(smi_begins, 0);
   properties->trace(*trace);
+
   std::shared_ptr<SMI_DRIVER_LISTENER> made;
-  SmiError error =
-      driver_ ? smi_error(smi_already_listening) : smi_get_service_manager().getListenerDriver(*properties, made);
+  SmiError error;
+  if (driver_) error = smi_error(smi_already_listening);
+  else error = smi_get_service_manager().getListenerDriver(*properties, made);
   SMI_DRIVER_ERROR reason;
   if (!error.failed() && !made->startListening({location.c_str(), application.c_str()}, reason))
     error = smi_driver_error(reason);
@@ -38,6 +42,7 @@ SmiError SMI_LISTENER::startListening() {
     trace->traceMessage(SMI_TRACE::any, line_listener_error, 0, error.text, error.code);
     return error;
   }
+
   most_connections_ = size_t(std::max(properties->getLong(u"MaxConnections", SmiLimits::default_connections), 1));
   idle_time_ = uint32_t(std::max(properties->getLong(u"IdleTimeOut", 0), 0)) * 1000;
   driver_ = made;
@@ -46,6 +51,7 @@ SmiError SMI_LISTENER::startListening() {
   return error;
 }
 
+// Nobody comes in any more. Connections that are open go on.
 void SMI_LISTENER::stopListening() {
   std::shared_ptr<SMI_DRIVER_LISTENER> driver;
   {
@@ -62,9 +68,11 @@ void SMI_LISTENER::stopListening() {
 
 std::u16string SMI_LISTENER::getAddress() const {
   const std::lock_guard lock(mutex_);
-  return driver_ ? driver_->getAddress() : u"";
+  if (!driver_) return {};
+  return driver_->getAddress();
 }
 
+// On a thread of its own: makes a connection for each peer, until the driver stops.
 void SMI_LISTENER::acceptPeers(SMI_DRIVER_LISTENER& driver) {
   while (std::shared_ptr<SMI_DRIVER_CONNECTION> peer{driver.accept()}) {
     awaitRoomForStranger();
@@ -98,20 +106,21 @@ void SMI_LISTENER::awaitRoomForStranger() {
       changed_.wait_for(lock, std::chrono::milliseconds(SmiLimits::stranger_milliseconds - age));
     }
     if (!oldest) return;
-    oldest->standing = SMI_CONNECTION::leaving;
+    oldest->standing = SMI_CONNECTION::leaving;  // so that it can't log in any more
   }
   constexpr std::u16string_view what = u" hasn't logged in, and makes room for others";
   write_log_sparingly(oldest->who().append(what), what);
   oldest->close();
 }
 
+// A stranger becomes a client, if there is a place.
 bool SMI_LISTENER::takePlace(SMI_CONNECTION& connection, std::u16string_view user) {
   {
     const std::lock_guard lock(mutex_);
     if (connection.standing == SMI_CONNECTION::client) return true;
     const auto is_client = [](const auto& one) { return one->standing == SMI_CONNECTION::client; };
-    if (connection.standing == SMI_CONNECTION::stranger &&
-        size_t(std::ranges::count_if(connections_, is_client)) < most_connections_) {
+    const bool has_place = size_t(std::ranges::count_if(connections_, is_client)) < most_connections_;
+    if (has_place && connection.standing == SMI_CONNECTION::stranger) {
       connection.standing = SMI_CONNECTION::client;
       changed_.notify_all();
       return true;
@@ -135,7 +144,8 @@ std::vector<std::shared_ptr<SMI_CONNECTION>> SMI_LISTENER::connections() const {
 std::shared_ptr<SMI_CONNECTION> SMI_LISTENER::findConnection(uint32_t id) const {
   const std::lock_guard lock(mutex_);
   const auto found = std::ranges::find(connections_, id, [](const auto& connection) { return connection->id; });
-  return found == connections_.end() ? nullptr : *found;
+  if (found == connections_.end()) return nullptr;
+  return *found;
 }
 
 void SMI_LISTENER::closeConnection(SMI_CONNECTION& connection) {
@@ -158,15 +168,18 @@ void SMI_LISTENER::watch(std::stop_token stop) {
     for (const auto& connection : connections()) {
       connection->hurry();
       const uint32_t idle = connection->idleMilliseconds();
-      if (!connection->isAdmitted()) {
-        if (idle > SmiLimits::login_seconds * 1000 && connection->isIdle()) connection->close();
-      } else if (idle_time_ && idle > idle_time_ && connection->isIdle()) {
-        connection->forceDisconnect();
+      if (connection->isAdmitted()) {
+        const bool is_late = idle_time_ && idle > idle_time_;
+        if (is_late && connection->isIdle()) connection->forceDisconnect();
+      } else {
+        const bool is_late = idle > SmiLimits::login_seconds * 1000;
+        if (is_late && connection->isIdle()) connection->close();
       }
     }
   }
 }
 
+// Clients end in order, each behind what its session still has to do. Whoever isn't ready in time is cut off.
 void SMI_LISTENER::closeAllConnections() {
   trace->traceMessage(SMI_TRACE::smi_calls, line_close, 0, smi_begins, 0);
   for (const auto& connection : connections()) connection->stopAccepting();

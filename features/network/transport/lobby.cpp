@@ -17,7 +17,7 @@
 namespace kx {
 namespace {
 
-constexpr size_t most_guests = 1000;  // fewer when the process may open few files
+constexpr size_t most_guests = 1000;  // fewer if the process may open only few files
 constexpr std::chrono::seconds patience{SmiLimits::login_seconds};
 
 // The system wakes us only when so many bytes are there.
@@ -25,6 +25,7 @@ void wait_for(int socket, int bytes) { ::setsockopt(socket, SOL_SOCKET, SO_RCVLO
 
 }  // namespace
 
+// Wakes when somebody comes, when a guest has sent something, and once a second for those who are late.
 FileDescriptor Lobby::next(int listening) {
   if (!watched_) open(listening);
   for (;;) {
@@ -38,11 +39,15 @@ FileDescriptor Lobby::next(int listening) {
     }
     const auto guest = std::ranges::find(waiting_, event.data.fd, [](const Guest& g) { return g.socket.get(); });
     if (guest == waiting_.end()) continue;  // he has just been sent away
+
     bool gone = false;
-    if (!isReady(*guest, gone) && !gone) continue;
+    const bool ready = isReady(*guest, gone);
+    if (!ready && !gone) continue;
     FileDescriptor socket = std::move(guest->socket);
     waiting_.erase(guest);
     if (gone) continue;
+
+    // From here on his connection reads, and wants to wake for every byte.
     ::epoll_ctl(watched_.get(), EPOLL_CTL_DEL, socket.get(), nullptr);
     wait_for(socket.get(), 1);
     return socket;
@@ -58,6 +63,7 @@ void Lobby::open(int listening) {
   ::epoll_ctl(watched_.get(), EPOLL_CTL_ADD, listening, &event);
 }
 
+// A newcomer waits until the length of his message is there. If there are too many, the first one has to leave.
 bool Lobby::letIn(int listening) {
   if (waiting_.size() >= most_) sendAway(waiting_.begin(), u" hasn't said anything, and makes room for others");
   FileDescriptor guest(::accept4(listening, nullptr, nullptr, SOCK_CLOEXEC));
@@ -68,8 +74,10 @@ bool Lobby::letIn(int listening) {
     waiting_.push_back({std::move(guest), std::chrono::steady_clock::now()});
     return true;
   }
+
   const int why = errno;
-  if (why == EMFILE || why == ENFILE || why == ENOBUFS || why == ENOMEM) {
+  const bool is_short = why == EMFILE || why == ENFILE || why == ENOBUFS || why == ENOMEM;
+  if (is_short) {
     write_log_sparingly(u"Somebody can't connect: " + to_utf16(std::strerror(why)));
     if (waiting_.empty()) ::poll(nullptr, 0, 100);  // until somebody leaves
     else waiting_.pop_front();
@@ -77,7 +85,8 @@ bool Lobby::letIn(int listening) {
   return why != EINVAL && why != EBADF;
 }
 
-// A message that is too long for a stranger is refused by whoever reads it.
+// Whether a guest's first message is whole. One that is too long for a stranger counts as well: whoever reads it will
+// refuse it. `gone` tells that the guest has left.
 bool Lobby::isReady(Guest& guest, bool& gone) {
   uint32_t length = 0;
   const int socket = guest.socket.get();
@@ -88,8 +97,13 @@ bool Lobby::isReady(Guest& guest, bool& gone) {
   int there = 0;
   ::ioctl(socket, FIONREAD, &there);
   const uint64_t whole = sizeof length + uint64_t(length);
-  if (length > SmiLimits::before_login || uint64_t(there) >= whole) return true;
-  if (std::exchange(guest.has_begun, true)) return true;  // he has ended in the middle, or the system has no more room
+  if (length > SmiLimits::before_login) return true;
+  if (uint64_t(there) >= whole) return true;
+
+  // The system has been asked before to wake us only for the whole. So the guest has ended in the middle, or the system
+  // has no room for more.
+  if (guest.has_begun) return true;
+  guest.has_begun = true;
   wait_for(socket, int(whole));
   return false;
 }

@@ -10,7 +10,7 @@ namespace kx {
 
 class Lobby {
  public:
-  // The next one to be heard. Nothing when the listening socket has been shut down.
+  // Waits for the next peer whose message is whole. Nothing when the listening socket has been shut down.
   FileDescriptor next(int listening);
 
  private:
@@ -25,9 +25,9 @@ class Lobby {
   void sendAway(std::list<Guest>::iterator, std::u16string_view why);
   void endLateOnes();
 
-  FileDescriptor watched_;
+  FileDescriptor watched_;    // an epoll set with the listening socket and all guests
   std::list<Guest> waiting_;  // who has waited for longest comes first
-  size_t most_ = 0;
+  size_t most_ = 0;           // guests at a time
 };
 
 }  // namespace kx

@@ -22,7 +22,8 @@ SMI_SERVICE_MANAGER::SMI_SERVICE_MANAGER() {
 
 SMI_SERVICE_MANAGER::Transport* SMI_SERVICE_MANAGER::find(std::u16string_view name) {
   const auto found = std::ranges::find_if(transports_, [&](const Transport& t) { return same_name(t.name, name); });
-  return found == transports_.end() ? nullptr : &*found;
+  if (found == transports_.end()) return nullptr;
+  return &*found;
 }
 
 bool SMI_SERVICE_MANAGER::registerTransport(std::u16string_view name, SMI_CONNECTION_ENTRY connection,
@@ -42,12 +43,14 @@ bool SMI_SERVICE_MANAGER::registerDriverDll(std::u16string_view name, std::u16st
   return is_new;
 }
 
-// "name@library" makes the name known.
+// The function that makes a transport's drivers; null if there is none. "NAME@LIBRARY" makes the name known. The
+// library is loaded when its function is first needed.
 template <class Entry>
 Entry SMI_SERVICE_MANAGER::entry(std::u16string name, Entry Transport::*member, const char* prefix) {
   const std::lock_guard lock(mutex_);
   Transport* known = find(name);
-  if (const size_t at = name.find(u'@'); !known && at != name.npos) {
+  const size_t at = name.find(u'@');
+  if (!known && at != name.npos) {
     registerDriverDll(name.substr(0, at), name.substr(at + 1));
     name.resize(at);
     known = find(name);
@@ -64,7 +67,8 @@ static SmiError make_driver(Entry entry, const SmiProperties& properties, SmiPla
   if (!entry) return smi_error(unknown, properties.getString(u"__DriverName"));
   const SmiProperties own(properties);  // other threads may set the others while the driver looks at a text
   made.reset(entry(own));
-  return made ? SmiError() : smi_error(smi_failed);
+  if (!made) return smi_error(smi_failed);
+  return {};
 }
 
 SmiError SMI_SERVICE_MANAGER::getConnectionDriver(const SmiProperties& properties,

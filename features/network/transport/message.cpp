@@ -1,3 +1,4 @@
+// Writes and reads the bytes of messages.
 #include <algorithm>
 #include <cstring>
 
@@ -14,11 +15,14 @@ constexpr uint8_t flag_success = 2;
 constexpr uint8_t flag_more = 4;
 constexpr size_t decimal_words = 7;  // the eighth is always 0
 
-// Empty, or a day of the calendar and a time; parts that are marked as missing stay so.
+// Whether a record is empty, or has a day of the calendar and a time. Either part may be marked as missing.
 bool plausible(const DateTime& v) {
-  const bool time = !v.has_time() || (v.hour < 24 && v.minute < 60 && v.second < 60 && v.microseconds < 1'000'000);
-  if (!time) return false;
-  if (!v.has_date() || (!v.year && !v.month && !v.day)) return true;
+  if (v.has_time()) {
+    if (v.hour >= 24 || v.minute >= 60 || v.second >= 60) return false;
+    if (v.microseconds >= 1'000'000) return false;
+  }
+  const bool is_empty = !v.year && !v.month && !v.day;
+  if (is_empty || !v.has_date()) return true;
   DateTime same;
   return datetime_set(same, v.year + 1900, v.month + 1, v.day);
 }
@@ -31,18 +35,24 @@ uint32_t SMIMSG::new_sequence() {
   static std::atomic<uint32_t> last{0};
   uint32_t number;
   do number = ++last;
-  while (!number);
+  while (number == 0);  // which means "none"
   return number;
 }
 
+// Writes the header, of which message.h has the layout.
 void SMIMSG::begin(Header header) {
   bytes_.clear();
   bytes_.reserve(256);
+  uint8_t flags = 0;
+  if (header.reply) flags |= flag_reply;
+  if (header.success) flags |= flag_success;
+  if (header.more) flags |= flag_more;
   writeUShort(header_size);
   writeBytes(magic);
-  writeByte(uint8_t(header.reply * flag_reply | header.success * flag_success | header.more * flag_more));
+  writeByte(flags);
   writeByte(header.service);
-  writeULong(header.sequence ? header.sequence : new_sequence());
+  if (header.sequence == 0) header.sequence = new_sequence();
+  writeULong(header.sequence);
   writeULong(tick_count());
 }
 
@@ -52,6 +62,7 @@ void SMIMSG::initReply(uint8_t service, bool success, uint32_t sequence, bool mo
   begin({.reply = true, .success = success, .more = more, .service = service, .sequence = sequence});
 }
 
+// The length counts a last character 0, which is written, too.
 void SMIMSG::writeString(std::u16string_view text) {
   writeULong(uint32_t(text.size() + 1));
   const size_t at = bytes_.size();
@@ -81,11 +92,15 @@ void SMIMSG::writeDateTime(const DateTime& value) {
 }
 
 void SMIMSG::replaceULong(size_t place, uint32_t v) {
-  for (int shift = 24; shift >= 0; shift -= 8) bytes_[place++] = uint8_t(v >> shift);
+  for (int shift = 24; shift >= 0; shift -= 8) {
+    bytes_[place] = uint8_t(v >> shift);
+    ++place;
+  }
 }
 
 // ---- Reading
 
+// Answers smi_done and fills the header, or answers what is wrong and leaves it empty.
 uint32_t SMIMSG::readHeader(Header& header) const {
   header = {};
   if (bytes_.empty()) return smi_no_header;
@@ -95,8 +110,10 @@ uint32_t SMIMSG::readHeader(Header& header) const {
   const std::span<const uint8_t> name = reader.take(sizeof magic);
   if (!reader.failed() && !std::ranges::equal(name, magic)) return smi_header_name;
   const uint8_t flags = reader.readByte();
-  Header read{
-      .reply = (flags & flag_reply) != 0, .success = (flags & flag_success) != 0, .more = (flags & flag_more) != 0};
+  Header read;
+  read.reply = flags & flag_reply;
+  read.success = flags & flag_success;
+  read.more = flags & flag_more;
   read.service = reader.readByte();
   read.sequence = reader.readULong();
   read.time = reader.readULong();
@@ -121,6 +138,7 @@ void SMIMSG_READER::fail(uint32_t reason) {
   rest_ = {};
 }
 
+// Every value of a message comes through here, so no reader goes beyond its end.
 std::span<const uint8_t> SMIMSG_READER::take(size_t size) {
   if (size > rest_.size()) {
     fail(smi_end_of_data);
@@ -148,8 +166,9 @@ Decimal SMIMSG_READER::readDecimal() {
   for (size_t i = 0; i < decimal_words; ++i) words[i] = readUShort();
   Decimal value;
   std::memcpy(&value, words, sizeof value);
-  if (!failed() && !dec_valid(value)) fail();
-  return failed() ? Decimal{} : value;
+  if (!dec_valid(value)) fail();
+  if (failed()) return Decimal{};
+  return value;
 }
 
 std::span<const uint8_t> SMIMSG_READER::readBlob() { return take(readULong()); }
@@ -159,14 +178,16 @@ DateTime SMIMSG_READER::readDateTime() {
   value.microseconds = readULong();
   value.year = readShort();
   for (uint8_t* part : {&value.month, &value.day, &value.hour, &value.minute, &value.second}) *part = readByte();
-  if (!failed() && !plausible(value)) fail();
-  return failed() ? DateTime{} : value;
+  if (!plausible(value)) fail();
+  if (failed()) return DateTime{};
+  return value;
 }
 
 uint32_t SMIMSG_READER::readCount(size_t smallest) {
   const uint32_t count = readULong();
   if (count * uint64_t(smallest) > remaining()) fail(smi_end_of_data);
-  return failed() ? 0 : count;
+  if (failed()) return 0;
+  return count;
 }
 
 }  // namespace kx

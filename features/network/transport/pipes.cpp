@@ -39,11 +39,14 @@ static_assert(sizeof(Block) == 24 && std::endian::native == std::endian::little)
 
 constexpr std::chrono::milliseconds time_to_part{2000};  // with a peer that doesn't answer the request to disconnect
 
-// As clients of other machines would write it, and as people know it from error texts.
+// The name of a pipe as clients of other machines would write it, and as people know it from error texts.
 std::u16string pipe_name(const SMI_ADDRESS& address) {
-  return u"\\\\" + (*address.location ? std::u16string(address.location) : u".") + u"\\PIPE\\" + address.service;
+  std::u16string machine = address.location;
+  if (machine.empty()) machine = u".";
+  return u"\\\\" + machine + u"\\PIPE\\" + address.service;
 }
 
+// Whether the address means this machine. Pipes don't lead to others.
 bool is_here(const SMI_ADDRESS& address) {
   char host[256] = {};
   ::gethostname(host, sizeof host - 1);
@@ -52,6 +55,7 @@ bool is_here(const SMI_ADDRESS& address) {
   return same_name(location, u"localhost") || same_name(location, to_utf16(host));
 }
 
+// Where pipes lie unless the property PipeFolder says otherwise.
 std::string own_folder() {
   const char* const runtime = std::getenv("XDG_RUNTIME_DIR");
   if (runtime && *runtime) return std::string(runtime) + "/kx/PIPE";
@@ -65,12 +69,16 @@ bool is_own(const std::string& folder) {
   return found.st_uid == ::geteuid() && S_ISDIR(found.st_mode);
 }
 
-// False for a name that is none, or is too long.
+// The path of a pipe's socket. False for a name that is none or is too long, and for a folder of somebody else's.
 bool find_socket(const std::u16string& folder, const SMI_ADDRESS& address, sockaddr_un& found) {
   const std::string name = to_utf8(address.service);
-  const std::string place = folder.empty() ? own_folder() : to_utf8(folder);
+  std::string place = to_utf8(folder);
+  if (folder.empty()) place = own_folder();
   const std::string path = place + "/" + name;
-  if (folder.empty() && !(is_own(place) && is_own(place.substr(0, place.rfind('/'))))) return false;
+  if (folder.empty()) {
+    const std::string above = place.substr(0, place.rfind('/'));
+    if (!is_own(place) || !is_own(above)) return false;
+  }
   found = {.sun_family = AF_UNIX};
   if (name.find('/') != name.npos || name == "." || name == "..") return false;
   if (path.size() >= sizeof found.sun_path) return false;
@@ -94,6 +102,7 @@ class PipeConnection final : public SocketConnection {
       limitFirstAnswer();
       return true;
     }
+
     if (errno == ENOENT || errno == ECONNREFUSED) set_error(error, SMI_DRIVER_ERROR::not_found, pipe_name(address));
     else if (errno == EAGAIN) set_error(error, SMI_DRIVER_ERROR::busy, pipe_name(address));
     else set_system_error(error, errno);
@@ -111,7 +120,8 @@ class PipeConnection final : public SocketConnection {
     Block head;
     if (!read(&head, sizeof head)) return over();
     if (head.size && head.type == Block::is_data) return readInto(message, head.size) || over();
-    if (!head.size && !head.type && head.control == Block::ask) {
+    const bool asks_to_part = !head.size && !head.type && head.control == Block::ask;
+    if (asks_to_part) {
       SMI_DRIVER_ERROR ignored;
       const std::lock_guard lock(sending_);
       left_ = true;
@@ -121,6 +131,8 @@ class PipeConnection final : public SocketConnection {
     return over();  // an answer, or nothing that we know
   }
 
+  // The end that leaves first asks the other one, and waits for its answer unless this is the reading thread, which
+  // would have to receive that.
   void disconnect() override {
     const bool is_first = !left_.exchange(true);
     if (is_first && waitForSender()) {
@@ -129,13 +141,14 @@ class PipeConnection final : public SocketConnection {
       SMI_DRIVER_ERROR ignored;
       const bool asked = write({{&request, sizeof request}}, ignored);
       sending_.unlock();
-      if (asked && wait && reader_ != std::thread::id()) over_.wait(time_to_part);
+      const bool has_reader = reader_ != std::thread::id();
+      if (asked && wait && has_reader) over_.wait(time_to_part);
     }
     SocketConnection::disconnect();
   }
 
  private:
-  // A message that is on its way comes first, unless it gets stuck.
+  // A message that is on its way comes first, unless it gets stuck. True: this thread has `sending_` now.
   bool waitForSender() {
     constexpr std::chrono::milliseconds step{10};
     for (auto left = time_to_part; left > step; left -= step) {
@@ -144,6 +157,7 @@ class PipeConnection final : public SocketConnection {
     }
     return sending_.try_lock();
   }
+  // Nothing more will be received.
   bool over() {
     over_.set();
     return false;
@@ -166,16 +180,20 @@ class PipeListener final : public SocketListener {
   bool startListening(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) override {
     if (!has_service(address, error)) return false;
     if (!find_socket(folder_, address, path_)) return set_error(error, SMI_DRIVER_ERROR::not_found, pipe_name(address));
+
+    // The usual folder is the user's alone. One from the settings must be there, and tells itself who may use it.
     std::error_code ignored;
     const std::filesystem::path folder = std::filesystem::path(path_.sun_path).parent_path();
     if (folder_.empty()) {
       std::filesystem::create_directories(folder, ignored);
       ::chmod(folder.c_str(), S_IRWXU);
     }
+
+    // What a server that was killed has left behind can be taken over.
     const auto* const path = reinterpret_cast<const sockaddr*>(&path_);
     FileDescriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    // What a server that was killed has left behind can be taken over.
     if (::connect(socket.get(), path, sizeof path_) != 0 && errno == ECONNREFUSED) ::unlink(path_.sun_path);
+
     socket = FileDescriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (::bind(socket.get(), path, sizeof path_) != 0 || ::listen(socket.get(), SOMAXCONN) != 0)
       return set_system_error(error, errno);

@@ -1,3 +1,4 @@
+// Reads, checks and keeps settings.
 #include <algorithm>
 
 #include "features/network/transport/properties.h"
@@ -27,15 +28,17 @@ std::u16string find_wrong_setting(std::u16string_view settings, const KnownSetti
     const auto is_in = [name](const auto& names) {
       return std::ranges::any_of(names, [name](std::u16string_view one) { return same_name(one, name); });
     };
-    const bool digits = !value.text.empty() && value.text.find_first_not_of(u"0123456789") == value.text.npos;
+    const bool is_number = !value.text.empty() && value.text.find_first_not_of(u"0123456789") == value.text.npos;
+    const bool is_zero = value.text.find_first_not_of(u'0') == value.text.npos;
     const auto is_right = [&] {
-      if (is_in(known.counts)) return digits && value.text.find_first_not_of(u'0') != value.text.npos;
-      if (is_in(known.numbers)) return digits;
+      if (is_in(known.counts)) return is_number && !is_zero;
+      if (is_in(known.numbers)) return is_number;
       return is_in(known.texts);
     };
     if (wrong.empty() && !is_right()) wrong = std::u16string(name) + u"=" + std::u16string(value.text);
   });
-  return readable || !wrong.empty() ? wrong : std::u16string(settings);
+  if (!readable && wrong.empty()) return std::u16string(settings);
+  return wrong;
 }
 
 SmiProperties::SmiProperties(const SmiProperties& other) {
@@ -45,24 +48,28 @@ SmiProperties::SmiProperties(const SmiProperties& other) {
 
 const std::u16string* SmiProperties::at(std::u16string_view name) const {
   const auto found = std::ranges::find_if(pairs_, [&](const Pair& pair) { return same_name(pair.first, name); });
-  return found == pairs_.end() ? nullptr : &found->second;
+  if (found == pairs_.end()) return nullptr;
+  return &found->second;
 }
 
 std::optional<std::u16string> SmiProperties::find(std::u16string_view name) const {
   const std::lock_guard lock(mutex_);
   const std::u16string* const value = at(name);
-  return value ? std::optional(*value) : std::nullopt;
+  if (!value) return std::nullopt;
+  return *value;
 }
 
 const char16_t* SmiProperties::getProperty(const char16_t* name) const {
   const std::lock_guard lock(mutex_);
   const std::u16string* const value = at(name);
-  return value ? value->c_str() : nullptr;
+  if (!value) return nullptr;
+  return value->c_str();
 }
 
 int32_t SmiProperties::getLong(std::u16string_view name, int32_t otherwise) const {
   const std::optional<std::u16string> text = find(name);
-  return text ? int32_t(std::clamp<int64_t>(parse_longlong(*text), INT32_MIN, INT32_MAX)) : otherwise;
+  if (!text) return otherwise;
+  return int32_t(std::clamp<int64_t>(parse_longlong(*text), INT32_MIN, INT32_MAX));
 }
 
 void SmiProperties::put(std::u16string_view name, std::u16string_view value) {
@@ -83,8 +90,10 @@ void SmiProperties::set(std::u16string_view name, std::u16string_view value) {
 bool SmiProperties::setList(std::u16string_view name, std::u16string_view value) {
   const std::lock_guard lock(mutex_);
   // A setting that the new list leaves out isn't set any more.
-  const std::u16string old = at(name) ? *at(name) : u"";
-  parse_settings(old, [&](std::u16string_view setting, const TextToken&) { remove(setting); });
+  if (const std::u16string* const known = at(name)) {
+    const std::u16string old = *known;  // a copy, since its own pair may be among those that go
+    parse_settings(old, [&](std::u16string_view setting, const TextToken&) { remove(setting); });
+  }
   put(name, value);
   return parse_settings(value, [&](std::u16string_view setting, const TextToken& v) { put(setting, v.text); });
 }
@@ -93,11 +102,14 @@ void SmiProperties::trace(SMI_TRACE& trace) const {
   constexpr int property_line = 26306;
   if (!trace.isOn(SMI_TRACE::smi_properties)) return;
   const std::lock_guard lock(mutex_);
-  for (const auto& [name, value] : pairs_)
-    trace.traceMessage(SMI_TRACE::smi_properties, property_line, name,
-                       same_name(name, u"__Password") ? std::u16string_view(u"***") : std::u16string_view(value));
+  for (const auto& [name, value] : pairs_) {
+    const bool is_secret = same_name(name, u"__Password");
+    const std::u16string_view shown = is_secret ? std::u16string_view(u"***") : std::u16string_view(value);
+    trace.traceMessage(SMI_TRACE::smi_properties, property_line, name, shown);
+  }
 }
 
+// The ORB takes its settings in the form of a command line.
 std::vector<std::u16string> SmiProperties::getOrbArguments() const {
   const std::lock_guard lock(mutex_);
   std::vector<std::u16string> arguments;

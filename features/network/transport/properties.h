@@ -28,7 +28,7 @@ struct KnownSettings {
 // Empty: there is none.
 std::u16string find_wrong_setting(std::u16string_view settings, const KnownSettings&);
 
-// Its owner's threads may all use it.
+// The properties of a connection or listener, which all of its threads may use at once.
 class SmiProperties final : public SMI_SETTINGS {
  public:
   SmiProperties() = default;

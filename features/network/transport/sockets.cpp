@@ -1,3 +1,4 @@
+// Connections over sockets, and the transport "Winsock", which is TCP.
 #include "features/network/transport/sockets.h"
 
 #include <netdb.h>
@@ -22,6 +23,7 @@ namespace {
 
 constexpr size_t read_ahead = 4096;   // most messages come whole with one call
 constexpr size_t first_room = 65536;  // of a long message; doubled as it really arrives
+// A peer whose machine has vanished is noticed after two minutes. The first two are seconds.
 constexpr int alive_after = 60;
 constexpr int alive_every = 10;
 constexpr int alive_tries = 6;
@@ -32,6 +34,7 @@ void set_option(int socket, int level, int option, int value) {
   ::setsockopt(socket, level, option, &value, sizeof value);
 }
 
+// Short messages leave at once, and a dead link is noticed.
 void tune(int socket) {
   limit_waiting(socket);
   set_option(socket, IPPROTO_TCP, TCP_NODELAY, 1);
@@ -41,13 +44,15 @@ void tune(int socket) {
   set_option(socket, IPPROTO_TCP, TCP_KEEPCNT, alive_tries);
 }
 
+// What the system knows by an address: a list, since a host may have several.
 struct Addresses {
   Addresses(const SMI_ADDRESS& address, int flags) {
-    const std::string host = *address.location ? to_utf8(address.location) : "localhost";
+    std::string host = to_utf8(address.location);
+    if (host.empty()) host = "localhost";
     addrinfo hints{};
     hints.ai_socktype = SOCK_STREAM;
     hints.ai_flags = flags;
-    // Of a larger number it would take what is left in 16 bits.
+    // Of a larger number than a port can have, the system would take the low 16 bits.
     if (parse_longlong(address.service) <= UINT16_MAX)
       failure = ::getaddrinfo(host.c_str(), to_utf8(address.service).c_str(), &hints, &list);
     if (failure) list = nullptr;
@@ -61,7 +66,9 @@ struct Addresses {
 };
 
 std::u16string server_name(const SMI_ADDRESS& address) {
-  return (*address.location ? std::u16string(address.location) : u"localhost") + u":" + address.service;
+  std::u16string host = address.location;
+  if (host.empty()) host = u"localhost";
+  return host + u":" + address.service;
 }
 
 std::u16string address_text(const sockaddr_storage& address, socklen_t size) {
@@ -81,15 +88,20 @@ class TcpListener final : public SocketListener {
       const std::u16string why = server_name(given) + u": " + to_utf16(::gai_strerror(found.failure));
       return set_error(error, SMI_DRIVER_ERROR::other, why);
     }
+
+    // The first address at which we can listen.
     int failure = 0;
     for (const addrinfo* a = found.list; a && !socket_; a = a->ai_next) {
       FileDescriptor socket(::socket(a->ai_family, a->ai_socktype | SOCK_CLOEXEC, a->ai_protocol));
       set_option(socket.get(), SOL_SOCKET, SO_REUSEADDR, 1);
-      if (::bind(socket.get(), a->ai_addr, a->ai_addrlen) == 0 && ::listen(socket.get(), SOMAXCONN) == 0)
-        socket_ = std::move(socket);
+      const bool listens =
+          ::bind(socket.get(), a->ai_addr, a->ai_addrlen) == 0 && ::listen(socket.get(), SOMAXCONN) == 0;
+      if (listens) socket_ = std::move(socket);
       else failure = errno;
     }
     if (!socket_) return set_system_error(error, failure);
+
+    // For port 0 the system has chosen one.
     sockaddr_storage bound{};
     socklen_t size = sizeof bound;
     ::getsockname(socket_.get(), reinterpret_cast<sockaddr*>(&bound), &size);
@@ -98,7 +110,8 @@ class TcpListener final : public SocketListener {
   }
   SMI_DRIVER_CONNECTION* accept() override {
     FileDescriptor next = lobby_.next(socket_.get());
-    return next ? serve(std::move(next)) : nullptr;
+    if (!next) return nullptr;
+    return serve(std::move(next));
   }
 
  private:
@@ -148,12 +161,13 @@ SMI_DRIVER_LISTENER* get_tcp_listener(const SMI_SETTINGS&) { return new TcpListe
 
 bool has_service(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
   constexpr int no_information = 21009;
-  if (!*address.service) set_error(error, SMI_DRIVER_ERROR::other, message_text(no_information));
-  return *address.service;
+  if (*address.service) return true;
+  return set_error(error, SMI_DRIVER_ERROR::other, message_text(no_information));
 }
 
 // ---- Connections
 
+// Tries all addresses of the host. The last failure tells why none has worked.
 bool SocketConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
   if (!has_service(address, error)) return false;
   const Addresses found(address, 0);
@@ -175,17 +189,22 @@ bool SocketConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& err
     }
     failure = errno;
   }
+
   if (failure == EINPROGRESS || failure == ETIMEDOUT) set_error(error, SMI_DRIVER_ERROR::busy, server_name(address));
   else if (!failure || failure == ECONNREFUSED) set_error(error, SMI_DRIVER_ERROR::not_found, server_name(address));
   else set_system_error(error, failure);
   return false;
 }
 
-// All parts with one call: small ones must not travel alone.
+// Sends all parts with one call, since small ones must not travel alone. The system may take only some of the bytes;
+// the loop then goes on with the rest.
 bool SocketConnection::write(std::initializer_list<std::pair<const void*, size_t>> parts, SMI_DRIVER_ERROR& error) {
   iovec left[2];
   size_t count = 0;
-  for (const auto& [data, size] : parts) left[count++] = {const_cast<void*>(data), size};
+  for (const auto& [data, size] : parts) {
+    left[count] = {const_cast<void*>(data), size};
+    ++count;
+  }
   msghdr message{};
   for (size_t first = 0; first < count;) {
     message.msg_iov = &left[first];
@@ -197,7 +216,12 @@ bool SocketConnection::write(std::initializer_list<std::pair<const void*, size_t
       SocketConnection::disconnect();
       return set_error(error, slow ? SMI_DRIVER_ERROR::cut_short : SMI_DRIVER_ERROR::not_connected, u"");
     }
-    for (; first < count && size_t(sent) >= left[first].iov_len; ++first) sent -= ssize_t(left[first].iov_len);
+
+    // Leaves out the parts that have gone, and the beginning of the next one.
+    while (first < count && size_t(sent) >= left[first].iov_len) {
+      sent -= ssize_t(left[first].iov_len);
+      ++first;
+    }
     if (first == count) break;
     left[first].iov_base = static_cast<char*>(left[first].iov_base) + sent;
     left[first].iov_len -= size_t(sent);
@@ -210,6 +234,7 @@ bool SocketConnection::send(const uint8_t* message, size_t size, SMI_DRIVER_ERRO
   return write({{&length, sizeof length}, {message, size}}, error);
 }
 
+// Takes up to so many bytes, and waits if none are there. 0: the link has ended.
 size_t SocketConnection::take(void* to, size_t most) {
   const auto receive = [this](void* buffer, size_t size) {
     ssize_t got;
@@ -221,6 +246,8 @@ size_t SocketConnection::take(void* to, size_t most) {
     }
     return size_t(std::max<ssize_t>(got, 0));
   };
+
+  // Long parts go where they belong at once, short ones are read ahead.
   if (taken_ == held_) {
     if (most >= read_ahead) return receive(to, most);
     ahead_.resize(read_ahead);
@@ -251,6 +278,7 @@ bool SocketConnection::read(void* to, size_t size) {
   return true;
 }
 
+// Room for a long message is made only as it arrives, since its length may be a lie.
 bool SocketConnection::readInto(SMI_INCOMING& message, size_t size) {
   if (!message.fits(size)) return false;
   for (size_t done = 0; done < size;) {
@@ -264,7 +292,8 @@ bool SocketConnection::readInto(SMI_INCOMING& message, size_t size) {
 
 bool SocketConnection::receive(SMI_INCOMING& message, SMI_DRIVER_ERROR&) {
   uint32_t length;
-  return read(&length, sizeof length) && readInto(message, big_endian(length));
+  if (!read(&length, sizeof length)) return false;
+  return readInto(message, big_endian(length));
 }
 
 void SocketConnection::disconnect() { ::shutdown(socket_.get(), SHUT_RDWR); }
@@ -282,7 +311,7 @@ std::u16string SocketConnection::peer() const {
 
 // ---- Connections that two threads read
 
-// Without descriptors to spare the reading thread does it all.
+// If the process can't open the epoll set, too, the reading thread does all the reading.
 bool SharedConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
   if (!SocketConnection::connect(address, error)) return false;
   FileDescriptor set(::epoll_create1(EPOLL_CLOEXEC));
@@ -291,11 +320,13 @@ bool SharedConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& err
   return true;
 }
 
+// The reading thread wakes on these events from now on; 0: on none.
 void SharedConnection::wakeReader(uint32_t on) {
   epoll_event event{.events = on, .data = {}};
   ::epoll_ctl(readable_.get(), EPOLL_CTL_MOD, socket_.get(), &event);
 }
 
+// The turn is over, and the other thread may have the next.
 void SharedConnection::free() {
   {
     const std::lock_guard lock(mutex_);
@@ -304,7 +335,8 @@ void SharedConnection::free() {
   changed_.notify_one();
 }
 
-// By the reading thread, until there is something to read and the other one hasn't been faster. False: it is all over.
+// The reading thread waits here until there is something to read and the other one hasn't been faster. False when the
+// connection has ended.
 bool SharedConnection::awaitTurn() {
   const auto has_input = [this] {
     pollfd now{.fd = socket_.get(), .events = POLLIN, .revents = 0};
@@ -318,7 +350,8 @@ bool SharedConnection::awaitTurn() {
     changed_.wait(lock, [this] { return turn_ == nobody || over_; });
     if (over_) return false;
     turn_ = reading_thread;
-    if (std::exchange(incomplete_, false)) {
+    if (incomplete_) {  // the session's thread has left a message to this one
+      incomplete_ = false;
       wakeReader(EPOLLIN);
       return true;
     }
@@ -330,7 +363,9 @@ bool SharedConnection::awaitTurn() {
 // for that no longer than the socket allows.
 bool SharedConnection::receive(SMI_INCOMING& message, SMI_DRIVER_ERROR& error) {
   std::unique_lock lock(mutex_);
-  const bool wait = readable_ && turn_ == reading_thread && !limited_ && held().empty();
+  const bool has_turn = turn_ == reading_thread;
+  const bool is_first = limited_;
+  const bool wait = readable_ && has_turn && !is_first && held().empty();
   lock.unlock();
   if (wait && !awaitTurn()) return false;
   return SocketConnection::receive(message, error);
@@ -338,12 +373,14 @@ bool SharedConnection::receive(SMI_INCOMING& message, SMI_DRIVER_ERROR& error) {
 
 int SharedConnection::beginTurn() {
   const std::lock_guard lock(mutex_);
-  if (!readable_ || over_ || incomplete_ || turn_ != nobody) return -1;
+  if (!readable_ || over_) return -1;
+  if (incomplete_ || turn_ != nobody) return -1;
   turn_ = session;
   wakeReader(0);
   return socket_.get();
 }
 
+// If a message isn't whole, it is left to the reading thread.
 bool SharedConnection::hasMessage() {
   const auto whole = [this] {
     uint32_t length;
@@ -359,7 +396,8 @@ bool SharedConnection::hasMessage() {
   return false;
 }
 
-// A part of a message is in our hands, so that nothing may be left to read; but one can always write.
+// If a part of a message has been taken in, the reading thread has to wake for the rest, though nothing may be left to
+// read. It wakes at once on EPOLLOUT, since one can always write.
 void SharedConnection::endTurn() {
   wakeReader(incomplete_ ? EPOLLIN | EPOLLOUT : EPOLLIN);
   free();
@@ -376,6 +414,7 @@ void SharedConnection::disconnect() {
 
 // ---- Listeners
 
+// Null when the listener has been stopped.
 SMI_DRIVER_CONNECTION* SocketListener::accept() {
   for (;;) {
     FileDescriptor peer(::accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC));

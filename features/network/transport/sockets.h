@@ -13,6 +13,8 @@
 
 namespace kx {
 
+// A connection over a socket that is connected already, or will be over TCP. It reads ahead, since most messages are
+// short.
 class SocketConnection : public SMI_DRIVER_CONNECTION {
  public:
   explicit SocketConnection(FileDescriptor connected = FileDescriptor()) : socket_(std::move(connected)) {}
@@ -36,7 +38,7 @@ class SocketConnection : public SMI_DRIVER_CONNECTION {
 
  private:
   size_t take(void* to, size_t most);
-  std::vector<uint8_t> ahead_;  // of which the part from taken_ to held_ is received, but not yet taken
+  std::vector<uint8_t> ahead_;  // its part from taken_ to held_ is received, but not yet taken
   size_t taken_ = 0;
   size_t held_ = 0;
 };
@@ -67,7 +69,7 @@ class SharedConnection final : public SocketConnection {
   FileDescriptor readable_;  // an epoll set, in which the reading thread waits unless it's the other one's turn
   std::mutex mutex_;         // guards the next three
   Turn turn_ = reading_thread;
-  bool incomplete_ = false;  // the reading thread has to have the next one
+  bool incomplete_ = false;  // a message isn't whole yet, so that the reading thread has to have the next turn
   bool over_ = false;
   std::condition_variable changed_;
 };
@@ -86,7 +88,7 @@ class SocketListener : public SMI_DRIVER_LISTENER {
   std::u16string address_;
 };
 
-// Both answer false, which their callers pass on.
+// Describes a failure. Both functions answer false, which their callers pass on.
 bool set_error(SMI_DRIVER_ERROR&, SMI_DRIVER_ERROR::Reason, std::u16string_view text);
 // For files and sockets: "Connection refused", for example.
 bool set_system_error(SMI_DRIVER_ERROR&, int number);

@@ -10,7 +10,8 @@
 namespace kx {
 namespace {
 
-// Of `All` and `Level`. The others tell where the lines go, which is a choice of its own.
+// What the options All and Level turn on. The flags left out of All tell where the lines go, which is a choice of its
+// own.
 constexpr uint32_t all_lines = SMI_TRACE::any & ~(SMI_TRACE::console | SMI_TRACE::log | SMI_TRACE::activity_log);
 constexpr uint32_t usual_lines =
     SMI_TRACE::memory | SMI_TRACE::connection | SMI_TRACE::object_life | SMI_TRACE::object_calls | SMI_TRACE::console;
@@ -45,6 +46,7 @@ void write_whole(int fd, std::string_view bytes) {
 
 }  // namespace
 
+// The option ActivityLog only makes a file, in which nothing is ever written.
 std::u16string SMI_TRACE::setOptions(std::u16string_view text) {
   uint32_t flags = 0;
   std::u16string file;
@@ -59,12 +61,14 @@ std::u16string SMI_TRACE::setOptions(std::u16string_view text) {
   });
   const std::lock_guard lock(mutex_);
   options_ = text;
-  log_ = file.empty() ? FileDescriptor() : new_file(file);
-  const bool has_activity_file = activity_file.empty() || new_file(activity_file);  // which has always stayed empty
+  log_ = FileDescriptor();
+  if (!file.empty()) log_ = new_file(file);
+  const bool has_activity_file = activity_file.empty() || new_file(activity_file);
   flags_ = flags;
   if (!good) return std::u16string(text);
   if (!file.empty() && !log_) return file + u" can't be written";
-  return has_activity_file ? u"" : activity_file + u" can't be written";
+  if (!has_activity_file) return activity_file + u" can't be written";
+  return {};
 }
 
 std::u16string SMI_TRACE::getOptions() const {
@@ -72,7 +76,7 @@ std::u16string SMI_TRACE::getOptions() const {
   return options_;
 }
 
-// In the file UTF-16, the low byte first.
+// The file is UTF-16 with the low byte first.
 void SMI_TRACE::write(std::u16string_view text) {
   const std::u16string line = std::u16string(size_t(std::max(depth_.load(), 0)) * 2, u' ').append(text);
   const std::lock_guard lock(mutex_);
@@ -80,6 +84,7 @@ void SMI_TRACE::write(std::u16string_view text) {
   if (log_) write_whole(log_.get(), encode(line, Encoding::utf16le).value_or(""));
 }
 
+// Rows of 16 bytes, as letters and in hexadecimal digits.
 void SMI_TRACE::hexDump(uint32_t mask, std::span<const uint8_t> bytes) {
   constexpr size_t row = 16;
   if (!isOn(mask)) return;
@@ -88,7 +93,8 @@ void SMI_TRACE::hexDump(uint32_t mask, std::span<const uint8_t> bytes) {
     std::u16string letters;
     std::u16string digits;
     for (const uint8_t byte : bytes.first(std::min(row, bytes.size()))) {
-      letters += byte < 0x80 && std::isalnum(byte) ? char16_t(byte) : u'.';
+      const bool is_plain = byte < 0x80 && std::isalnum(byte);
+      letters += is_plain ? char16_t(byte) : u'.';
       digits += format_text(u" %02x", byte);
     }
     letters.resize(row, u' ');

@@ -54,7 +54,8 @@ class SMI_TRACE {
   };
   // clang-format on
 
-  std::u16string setOptions(std::u16string_view);  // what is wrong with them, or nothing; the rest counts
+  // Answers what is wrong with the options, or nothing. The others count all the same.
+  std::u16string setOptions(std::u16string_view);
   std::u16string getOptions() const;
 
   // The one test that a connection without a trace pays for.
@@ -95,7 +96,7 @@ class SmiTraceScope {
   const int steps_;
 };
 
-// The values of a message: a line that says what they belong to, and they themselves below it.
+// Traces the values of a message: a line that says what they belong to, and below it the values, indented.
 class SmiTraceBlock {
  public:
   template <class... Values>

@@ -13,7 +13,8 @@ namespace ole {
 namespace {
 
 using Access = Dispatcher::Access;
-enum Action : uint16_t { fail, ignore, retry, substitute };                 // the enumeration exceptionaction
+// What a script wants after a failure: the enumeration exceptionaction. `substitute` takes the script's own result.
+enum Action : uint16_t { fail, ignore, retry, substitute };
 enum Outcome { done = -1, unknown_name, wrong_type, wrong_count, failed };  // failures in the order of their messages
 
 Outcome outcome_of(HRESULT result) {
@@ -40,6 +41,8 @@ class Parameters {
  public:
   explicit Parameters(size_t count) : values_(count), passed_(count), variables_(count) {}
 
+  // The component's description of a parameter decides how it is passed; without one, the script's argument does. False
+  // when components have no such value.
   bool set(ObThis* s, size_t i, const OBDATA& argument, const ELEMDESC* described) {
     std::optional<Variant> value = KXOLE_ObDataToVariant(s, argument);
     if (!value) return false;
@@ -48,22 +51,29 @@ class Parameters {
     RefPackage* const variable = argument.is_reference() ? argument.ref : nullptr;
     variables_[i] = variable;
     bool by_reference = variable;
-    bool whole = variable && variable->type == type_any && !(variable->flags & flag_array);
+    bool may_change_type = variable && variable->type == type_any && !(variable->flags & flag_array);
     if (described) {
       const TYPEDESC& type = described->tdesc;
       const VARTYPE wanted = type.vt == VT_PTR ? type.inner : type.vt & ~VT_BYREF;
-      if ((type.vt == VT_UI1 || type.vt == VT_I1) && home.vt == VT_BSTR)
-        home = Variant::of_type(wanted, SysStringLen(home.bstrVal) ? home.bstrVal[0] : 0);
+      const bool is_character = type.vt == VT_UI1 || type.vt == VT_I1;
+      if (is_character && home.vt == VT_BSTR) {
+        const char16_t first = SysStringLen(home.bstrVal) ? home.bstrVal[0] : u'\0';
+        home = Variant::of_type(wanted, first);
+      }
       if (com::size_of(wanted)) VariantChangeType(&home, &home, wanted);  // if not, the component has its say
       by_reference = type.vt == VT_PTR || type.vt & VT_BYREF || described->wParamFlags & PARAMFLAG_FOUT;
-      whole = wanted == VT_VARIANT;
+      may_change_type = wanted == VT_VARIANT;
       if (!by_reference) variables_[i] = nullptr;
     }
-    VARIANT& passed = passed_[passed_.size() - 1 - i];
-    passed = by_reference ? com::reference_to(home) : static_cast<const VARIANT&>(home);
-    if (by_reference && whole) {
+
+    VARIANT& passed = passed_[passed_.size() - 1 - i];  // the last argument comes first
+    if (!by_reference) {
+      passed = home;
+    } else if (may_change_type) {
       passed.vt = VT_BYREF | VT_VARIANT;
       passed.pvarVal = &home;
+    } else {
+      passed = com::reference_to(home);
     }
     return true;
   }
@@ -71,46 +81,55 @@ class Parameters {
   DISPPARAMS list(bool put) { return {passed_.data(), put ? &put_ : nullptr, uint32_t(passed_.size()), put}; }
   bool ends_with_object() const { return !values_.empty() && values_.back().vt == VT_DISPATCH; }
 
+  // What the component has changed goes into the script's variables. False when one of them can't have it.
   bool write_back(ObThis* s) {
     bool all = true;
-    for (size_t i = 0; i < values_.size(); ++i)
-      if (variables_[i]) all &= store(s, *variables_[i], values_[i]);
+    for (size_t i = 0; i < values_.size(); ++i) {
+      if (!variables_[i]) continue;
+      const bool stored = store(s, *variables_[i], values_[i]);
+      all = all && stored;
+    }
     return all;
   }
 
  private:
+  // False when the variable's type doesn't take the value.
   static bool store(ObThis* s, RefPackage& variable, const VARIANT& v) {
     const OBDATA* const place = ot_ref_place(s, variable);
     if (!place) return false;
     // An oleobject stays the same object, with its class and events.
     if (place->is_object() && v.vt == VT_DISPATCH) {
-      if (const auto dispatcher = dispatcher_of(s, place->object)) {
-        if (dispatcher->object().get() != v.pdispVal) dispatcher->Attach(v.pdispVal);
-        return true;
-      }
+      const auto dispatcher = dispatcher_of(s, place->object);
+      const bool is_other = dispatcher && dispatcher->object().get() != v.pdispVal;
+      if (is_other) dispatcher->Attach(v.pdispVal);
+      if (dispatcher) return true;
     }
     if (v.vt == VT_NULL && place->is_object()) return true;  // an object that components can't see goes out as null
-    const bool array = place->is_array() && !(place->flags & flag_any);
-    const auto value = value_for_place(s, v, {variable.type, variable.group, array}, array ? place->array : nullptr);
+    const bool is_array = place->is_array() && !(place->flags & flag_any);
+    const DeclaredType declared(variable.type, variable.group, is_array);
+    const auto value = value_for_place(s, v, declared, is_array ? place->array : nullptr);
     return value && ot_assign_ref_any(s, &variable, *value);
   }
 
   std::vector<Variant> values_;
   std::vector<VARIANT> passed_;
-  std::vector<RefPackage*> variables_;
+  std::vector<RefPackage*> variables_;  // the script's, for arguments by reference
   DISPID put_ = DISPID_PROPERTYPUT;
 };
 
+// One use of a member by a script, up to its result or its error. Events that run on a failure may have it tried again.
 class Call {
  public:
   Call(ObThis* s, Access access, std::u16string_view name)
       : s_(s), access_(access), name_(name), self_(s, ot_get_curr_obinst_expr(s)), result_(s, node_empty(type_any)) {}
 
+  // An argument of this enumeration isn't for the component: the script says that it wants no result.
   void add(const OBDATA& argument) {
     if (argument.is_enumerated() && argument.type == ids::type::olefunctioncalltype) asks_result_ = false;
     else arguments_.push_back(argument);
   }
 
+  // Tries until the component has answered, or a script has settled the failure in one of its events.
   int32_t run() {
     for (;;) {
       const Outcome outcome = attempt();
@@ -121,11 +140,11 @@ class Call {
       const ErrorStruct error = _rt_build_error_struct(s_, first + uint32_t(as_failed ? failed : outcome), name_);
       const Action action = fire_error(error);
       if (interrupted()) return leave_without_result();
-      if (action == ignore || (action == substitute && access_ != Access::put)) break;
-      if (action != retry) {
-        ot_no_return_val(s_);
-        return rt_error_using_struct(s_, error, u"OLERuntimeError");
-      }
+      if (action == retry) continue;
+      const bool has_result = action == substitute && access_ != Access::put;
+      if (action == ignore || has_result) break;
+      ot_no_return_val(s_);
+      return rt_error_using_struct(s_, error, u"OLERuntimeError");
     }
     return answer();
   }
@@ -143,10 +162,13 @@ class Call {
     OB_OBJECT_BASE* const self = self_.value.object;
     if (!self || self->holder_count) return;
     int uses = 0;
-    visit_stack(s_, [&](OBDATA& slot) { uses += slot.is_object() && slot.object == self; });
+    visit_stack(s_, [&](OBDATA& slot) {
+      if (slot.is_object() && slot.object == self) ++uses;
+    });
     if (uses <= 1) self->destroy(true);
   }
 
+  // The expression in which the call stands gets the result.
   int32_t answer() {
     DestroyIfUnreferenced();
     if (access_ == Access::put) {
@@ -160,7 +182,8 @@ class Call {
     return 1;
   }
 
-  // What the script has left in `returnvalue` is the result, if it says so.
+  // Runs an event of the object, or of the control to which it belongs. What the script has left in the event's last
+  // argument, `returnvalue`, is the result, if it says so.
   Action fire(std::u16string_view event, CallArguments arguments) {
     const OBDATA first = node_enumerated(fail, ids::type::exceptionaction, s_->typedef_group_id);
     const NativeVariable& action = arguments.add_variable(first);
@@ -168,8 +191,8 @@ class Call {
     arguments.add(result_.reference());
     const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s_, self_.value.object);
     OB_OBJECT_BASE* const control = dispatcher ? dispatcher->control() : nullptr;
-    OB_OBJECT_BASE* const hears = control ? control : self_.value.object;
-    if (hears) call_by_name(s_, hears, true, event, arguments);
+    OB_OBJECT_BASE* const listener = control ? control : self_.value.object;
+    if (listener) call_by_name(s_, listener, true, event, arguments);
     if (uint16_t(action.value.u) != substitute) set_result(node_null(type_any));
     return Action(action.value.u);
   }
@@ -181,14 +204,15 @@ class Call {
                   node_string(s_, error.class_name), node_string(s_, error.routine_name), node_uint(error.line)}});
   }
 
-  Action fire_exception(const EXCEPINFO& e) {
-    const auto text = [this](BSTR given, int instead) {
-      return node_string(s_, given ? std::u16string_view(given) : message_text(instead));
+  // Messages stand in for texts that the component hasn't given.
+  Action fire_exception(const EXCEPINFO& raised) {
+    const auto text = [this](BSTR given, int message_instead) {
+      return node_string(s_, given ? std::u16string_view(given) : message_text(message_instead));
     };
     return fire(u"externalexception",
                 {s_,
-                 {node_ulong(uint16_t(e.scode)), node_ulong(e.wCode), text(e.bstrSource, 8089),
-                  text(e.bstrDescription, 8088), text(e.bstrHelpFile, 0), node_ulong(e.dwHelpContext)}});
+                 {node_ulong(uint16_t(raised.scode)), node_ulong(raised.wCode), text(raised.bstrSource, 8089),
+                  text(raised.bstrDescription, 8088), text(raised.bstrHelpFile, 0), node_ulong(raised.dwHelpContext)}});
   }
 
   // Scripts don't say whether a name is that of a function or of a property, so the ways are tried in turn.
@@ -206,19 +230,23 @@ class Call {
   // A way that the member doesn't have says less than what an earlier one has found wrong.
   HRESULT invoke(IDispatch* object, DISPID id, LCID locale, Parameters& parameters, Variant& value, EXCEPINFO& e) {
     HRESULT told = DISP_E_MEMBERNOTFOUND;
+    VARIANT* const result = asks_result_ && access_ != Access::put ? &value : nullptr;
     for (const uint16_t way : ways(parameters)) {
       DISPPARAMS list = parameters.list(way >= DISPATCH_PROPERTYPUT);
-      VARIANT* const result = asks_result_ && access_ != Access::put ? &value : nullptr;
       HRESULT answer;
       uint32_t wrong = 0;
       SetErrorInfo(nullptr);
-      if (!guarded(s_, [&] { answer = object->Invoke(id, &IID_NULL, locale, way, &list, result, &e, &wrong); })) {
+      const bool returned =
+          guarded(s_, [&] { answer = object->Invoke(id, &IID_NULL, locale, way, &list, result, &e, &wrong); });
+      if (!returned) {
         e = {.wCode = 0xFFFF, .scode = E_UNEXPECTED};
         value.take();
         return DISP_E_EXCEPTION;
       }
-      const bool may_have_run = answer == RPC_E_CALL_CANCELED || answer == RPC_E_DISCONNECTED;
-      if (SUCCEEDED(answer) || answer == DISP_E_EXCEPTION || may_have_run || is_script_error(answer)) return answer;
+      // The function mustn't run twice, so only a refusal leads to the next way.
+      if (SUCCEEDED(answer) || answer == DISP_E_EXCEPTION) return answer;
+      if (answer == RPC_E_CALL_CANCELED || answer == RPC_E_DISCONNECTED) return answer;
+      if (is_script_error(answer)) return answer;
       if (answer != DISP_E_MEMBERNOTFOUND) told = answer;
     }
     return told;
@@ -231,12 +259,14 @@ class Call {
       const Ref<IDispatch> object = dispatcher ? dispatcher->object() : nullptr;
       std::optional<Dispatcher::Member> member;
       const size_t with_one_subscript = access_ == Access::put ? 2 : 1;
-      const bool items = access_ != Access::method && arguments_.size() > with_one_subscript;
+      const bool has_subscripts = access_ != Access::method && arguments_.size() > with_one_subscript;
       const auto look_up = [&] {
-        member = items ? dispatcher->LookUpItems(access_, name_) : dispatcher->LookUpMember(access_, name_);
+        if (has_subscripts) member = dispatcher->LookUpItems(access_, name_);
+        else member = dispatcher->LookUpMember(access_, name_);
       };
       if (!object || !guarded(s_, look_up)) return failed;
       if (!member) return unknown_name;
+
       Parameters parameters(arguments_.size());
       const FUNCDESC* const function = member->function;
       const bool described = function && function->cParams == arguments_.size();
@@ -246,25 +276,34 @@ class Call {
       com::Exception exception;
       const HRESULT answer = invoke(object.get(), member->id, dispatcher->locale, parameters, value, exception);
       if (interrupted()) return failed;
-      if (SUCCEEDED(answer)) return parameters.write_back(s_) ? take(value, dispatcher->control()) : wrong_type;
+      if (SUCCEEDED(answer)) {
+        if (!parameters.write_back(s_)) return wrong_type;
+        return take(value, dispatcher->control());
+      }
       if (answer != DISP_E_EXCEPTION) return outcome_of(answer);
+
       if (access_ == Access::method && asks_result_ && refuses_to_give_result(exception)) {
         asks_result_ = false;
         continue;
       }
       const Action action = fire_exception(exception);
-      if (action == ignore || (action == substitute && access_ == Access::method)) return done;
-      if (interrupted() || (action != retry && action != substitute)) return failed;
+      if (action == ignore) return done;
+      if (action == substitute && access_ == Access::method) return done;
+      if (interrupted()) return failed;
+      if (action != retry && action != substitute) return failed;
     }
   }
 
   // What a control's component gives belongs to the control, too.
   Outcome take(const VARIANT& given, OB_OBJECT_BASE* control) {
-    const std::optional<OBDATA> value = asks_result_ ? KXOLE_VariantToObData(s_, given, true) : node_null(type_integer);
+    std::optional<OBDATA> value = node_null(type_integer);
+    if (asks_result_) value = KXOLE_VariantToObData(s_, given, true);
     if (value) set_result(*value);
     const OBDATA& result = result_.value;
-    if (control && result.is_object())
-      if (const auto made = dispatcher_of(s_, result.object)) made->belong_to(control);
+    if (control && result.is_object()) {
+      const auto made = dispatcher_of(s_, result.object);
+      if (made) made->belong_to(control);
+    }
     return value ? done : failed;
   }
 
@@ -277,18 +316,21 @@ class Call {
   bool asks_result_ = true;
 };
 
-// (name [, count, list] [, new value])
+// Compiled scripts call these functions with (name [, count, list] [, new value]).
 int32_t access_member(ObThis* s, Access access, bool with_list) {
   Arguments arguments(s);
   Call call(s, access, arguments.text());
   if (with_list) {
     const auto count = uint16_t(arguments.integer());
     const OBDATA list = arguments.any();
-    const uint32_t there = list.is_array() && list.array ? list.array->count : 0;
-    for (uint32_t i = 0; i < std::min<uint32_t>(count, there); ++i) call.add(*list.array->at(i));
+    const uint32_t in_list = list.is_array() && list.array ? list.array->count : 0;
+    const uint32_t used = std::min<uint32_t>(count, in_list);
+    for (uint32_t i = 0; i < used; ++i) call.add(*list.array->at(i));
   }
-  if (access == Access::put)
-    if (const OBDATA* const value = ot_get_next_evaled_arg_no_convert(s)) call.add(*value);
+  if (access == Access::put) {
+    const OBDATA* const value = ot_get_next_evaled_arg_no_convert(s);
+    if (value) call.add(*value);
+  }
   return call.run();
 }
 

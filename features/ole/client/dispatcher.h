@@ -17,6 +17,7 @@ enum Connected : int16_t {
 };
 // clang-format on
 
+// The connection. Its members are remembered, since asking for a number takes as long as a call.
 class Dispatcher {
  public:
   enum Access { method, get, put };
@@ -39,7 +40,8 @@ class Dispatcher {
   // For items with several subscripts: our own components take them in the order of the script under "NAME[]".
   std::optional<Member> LookUpItems(Access, const std::u16string& name);
 
-  // A control's stays with that one's component, and its failures run that one's events.
+  // The object of a control, or one that came from it: it stays with its component, and its failures run the control's
+  // events.
   void belong_to(OB_OBJECT_BASE* control);
   bool fixed() const { return fixed_; }
   OB_OBJECT_BASE* control() const { return control_.object; }  // null when there is none, or it has gone
@@ -57,8 +59,8 @@ class Dispatcher {
   std::unordered_set<std::u16string, NameHash, NameEqual> foreign_items_;  // without such a member
 };
 
-// Scripts get numbers in place of addresses, which KXOLE_NativePointer understands until they are given back. These
-// answer 0, or -1 when there is none.
+// Scripts get numbers in place of addresses, which KXOLE_NativePointer understands until they are given back. Both
+// functions answer 0, or -1 when there is none.
 int16_t lend_pointer(ObThis*, IUnknown*, RefPackage* variable);
 int16_t give_back_pointer(ObThis*, RefPackage* variable);
 

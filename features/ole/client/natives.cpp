@@ -20,6 +20,7 @@ namespace {
 using namespace ole;
 constexpr uint32_t handle_field = ids::extobject::__handle;
 
+// The dispatchers of a session's objects, by the numbers in their fields.
 struct Dispatchers : FeatureState {
   ~Dispatchers() override {
     while (!lent.empty()) give_back(*lent.begin());
@@ -34,7 +35,8 @@ struct Dispatchers : FeatureState {
   std::set<uint32_t> lent;  // handles that scripts have got in place of addresses
 };
 
-// What `work` answers for the object whose function this is, unless an argument was null.
+// Answers what `work` does for the object whose function this is; `failure` when an argument was null or the component
+// has faulted.
 template <class Work>
 int32_t answer(ObThis* s, Arguments& arguments, int16_t failure, Work&& work) {
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, ot_get_curr_obinst_expr(s));
@@ -57,6 +59,7 @@ Connected check_host(ObThis* s, std::u16string_view host) {
   return host_unavailable;
 }
 
+// Where a script uses a component as a text, the runtime asks here.
 std::u16string component_text(ObThis* s, OB_OBJECT_BASE* object) { return default_text(s, object).value_or(u""); }
 [[maybe_unused]] const bool known = [] {
   hooks.component_text = component_text;
@@ -65,9 +68,9 @@ std::u16string component_text(ObThis* s, OB_OBJECT_BASE* object) { return defaul
 
 int32_t end_transaction(ObThis* s, HRESULT (ITransactionContextEx::*how)()) {
   Arguments arguments(s);
-  return answer(s, arguments, -1, [how](Dispatcher& d) {
-    if (!d.transaction) return -1;
-    return (d.transaction.get()->*how)() == S_OK ? 1 : -1;
+  return answer(s, arguments, -1, [how](Dispatcher& dispatcher) {
+    if (!dispatcher.transaction) return -1;
+    return (dispatcher.transaction.get()->*how)() == S_OK ? 1 : -1;
   });
 }
 
@@ -81,6 +84,7 @@ int16_t ole::lend_pointer(ObThis* s, IUnknown* object, RefPackage* variable) {
   return 0;
 }
 
+// A variable without a number has nothing to give back.
 int16_t ole::give_back_pointer(ObThis* s, RefPackage* variable) {
   const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
   const uint32_t handle = place ? ot_get_ulong_value(*place) : 0;
@@ -111,6 +115,7 @@ std::optional<std::u16string> ole::default_text(ObThis* s, OB_OBJECT_BASE* objec
   return std::u16string(com::text_of(text.bstrVal));
 }
 
+// Works while the application is ending, too: its last scripts may still call components.
 OB_OBJECT_BASE* ole::create_oleobject(ObThis* s, IDispatch* given) {
   const RunsAllTheSame runs(s);
   OB_OBJECT_BASE* const object = ob_create_object(s, class_handle(s->typedef_group_id, ids::type::oleobject));
@@ -120,9 +125,12 @@ OB_OBJECT_BASE* ole::create_oleobject(ObThis* s, IDispatch* given) {
   return object;
 }
 
+// The number is the first free one above the last. It is never 0, which objects have before this.
 int32_t KXROI_Create_Object(ObThis* s, uint32_t) {
   Dispatchers& state = state_of<Dispatchers>(s);
-  while (!++state.last || state.all.contains(state.last)) {}
+  do {
+    ++state.last;
+  } while (state.last == 0 || state.all.contains(state.last));
   state.all[state.last] = std::make_shared<Dispatcher>();
   ob_set_field(ot_get_curr_obinst_expr(s), handle_field, node_objhandle(state.last));
   ot_no_return_val(s);
@@ -141,15 +149,18 @@ int32_t KXROI_Destroy_Object(ObThis* s, uint32_t) {
 int32_t KXROI_New_Object(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view type = arguments.text();
-  return answer(s, arguments, not_created, [&](Dispatcher& d) { return d.OpenNew(type, in_transaction(s)); });
+  return answer(s, arguments, not_created,
+                [&](Dispatcher& dispatcher) { return dispatcher.OpenNew(type, in_transaction(s)); });
 }
 
 int32_t KXROI_Open_Object(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string_view file = arguments.text();
   const std::u16string_view type = arguments.more() ? arguments.text() : u"";
-  return answer(s, arguments, other_connect_failure,
-                [&](Dispatcher& d) { return in_transaction(s) ? not_for_transactions : d.Open(file, type); });
+  return answer(s, arguments, other_connect_failure, [&](Dispatcher& dispatcher) {
+    if (in_transaction(s)) return not_for_transactions;
+    return dispatcher.Open(file, type);
+  });
 }
 
 int32_t KXROI_New_RemoteObject(ObThis* s, uint32_t) {
@@ -157,7 +168,10 @@ int32_t KXROI_New_RemoteObject(ObThis* s, uint32_t) {
   const std::u16string_view host = arguments.text();
   const std::u16string_view type = arguments.text();
   const Connected reached = type.empty() ? no_such_class : check_host(s, host);
-  return answer(s, arguments, not_created, [&](Dispatcher& d) { return reached ? reached : d.OpenNew(type, false); });
+  return answer(s, arguments, not_created, [&](Dispatcher& dispatcher) {
+    if (reached != connected) return reached;
+    return dispatcher.OpenNew(type, false);
+  });
 }
 
 int32_t KXROI_Open_RemoteObject(ObThis* s, uint32_t count) {
@@ -165,16 +179,19 @@ int32_t KXROI_Open_RemoteObject(ObThis* s, uint32_t count) {
   const std::u16string_view host = arguments.text();
   const std::u16string_view file = arguments.text();
   const std::u16string_view type = arguments.more() ? arguments.text() : u"";
-  const Connected reached = file.empty() && !in_transaction(s) ? no_such_file : check_host(s, host);
-  return answer(s, arguments, other_connect_failure,
-                [&](Dispatcher& d) { return reached ? reached : d.Open(file, type); });
+  const bool has_no_file = file.empty() && !in_transaction(s);
+  const Connected reached = has_no_file ? no_such_file : check_host(s, host);
+  return answer(s, arguments, other_connect_failure, [&](Dispatcher& dispatcher) {
+    if (reached != connected) return reached;
+    return dispatcher.Open(file, type);
+  });
 }
 
 int32_t KXROI_Clear_Object(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  return answer(s, arguments, -1, [](Dispatcher& d) {
-    if (d.fixed()) return of_a_control;
-    d.Attach({});
+  return answer(s, arguments, -1, [](Dispatcher& dispatcher) {
+    if (dispatcher.fixed()) return of_a_control;
+    dispatcher.Attach({});
     return connected;
   });
 }
@@ -182,16 +199,16 @@ int32_t KXROI_Clear_Object(ObThis* s, uint32_t) {
 int32_t KXROI_DispatchersysSetAutomationPointer(ObThis* s, uint32_t) {
   const std::shared_ptr<Dispatcher> source = dispatcher_of(s, Arguments(s).object());
   Arguments none(s);
-  return answer(s, none, -1, [&](Dispatcher& d) {
+  return answer(s, none, -1, [&](Dispatcher& dispatcher) {
     if (!source || !source->object()) return -1;
-    d.Attach(source->object());
+    dispatcher.Attach(source->object());
     return 0;
   });
 }
 
 // Any answer but a broken connection shows that the object is there.
 int32_t KXROI_IsAlive(ObThis* s, uint32_t) {
-  static constexpr IID nobodys = KX_GUID(0xFF);
+  static constexpr IID nobodys = KX_GUID(0xFF);  // no component has this interface
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, ot_get_curr_obinst_expr(s));
   HRESULT result = E_FAIL;
   if (dispatcher && dispatcher->object()) {
@@ -216,8 +233,8 @@ int32_t KXROI_DispatchersysSetLocale(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const uint16_t language = arguments.choice();
   const uint16_t order = arguments.more() ? arguments.choice() : 0;
-  return answer(s, arguments, -1, [&](Dispatcher& d) {
-    d.locale = LCID(order) << 16 | language;
+  return answer(s, arguments, -1, [&](Dispatcher& dispatcher) {
+    dispatcher.locale = LCID(order) << 16 | language;
     return 0;
   });
 }
@@ -225,7 +242,8 @@ int32_t KXROI_DispatchersysSetLocale(ObThis* s, uint32_t count) {
 int32_t KXROI_DispatchersysGetNativePointer(ObThis* s, uint32_t) {
   Arguments arguments(s);
   RefPackage* const variable = arguments.place();
-  return answer(s, arguments, -1, [&](Dispatcher& d) { return lend_pointer(s, d.object().get(), variable); });
+  return answer(s, arguments, -1,
+                [&](Dispatcher& dispatcher) { return lend_pointer(s, dispatcher.object().get(), variable); });
 }
 
 int32_t KXROI_DispatchersysReleaseNativePointer(ObThis* s, uint32_t) {

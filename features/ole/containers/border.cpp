@@ -7,6 +7,7 @@
 namespace kx::ole {
 namespace {
 
+// The widget that shows one of the bars.
 class Strip final : public ui::Widget {
  public:
   Strip(const std::shared_ptr<Component>& c, uint32_t border) : component_(c), border_(border) {
@@ -21,19 +22,19 @@ class Strip final : public ui::Widget {
     explicit Input(Strip& strip) : strip(strip) {}
     int32_t procedure(const Message& m) override {
       const auto keep = strip.ref();
-      const auto c = strip.component_.lock();
-      if (c && (is_mouse(m.message) || m.message == WM_MOUSELEAVE)) {
-        c->OnBarMessage(strip.border_, m);
-        return 0;
-      }
-      return strip.behave(m);
+      const auto component = strip.component_.lock();
+      const bool is_input = is_mouse(m.message) || m.message == WM_MOUSELEAVE;
+      if (!component || !is_input) return strip.behave(m);
+      component->OnBarMessage(strip.border_, m);
+      return 0;
     }
     Strip& strip;
   };
 
   void on_begin() override { set_filter(std::make_shared<Input>(*this)); }
   void paint(ui::Canvas& canvas) override {
-    if (const auto c = component_.lock()) c->DrawBar(border_, canvas, {client().width, client().height}, font());
+    const auto component = component_.lock();
+    if (component) component->DrawBar(border_, canvas, {client().width, client().height}, font());
   }
 
   const std::weak_ptr<Component> component_;
@@ -43,14 +44,15 @@ class Strip final : public ui::Widget {
 }  // namespace
 
 ui::Size Component::BorderArea() const {
-  const ui::Ref<WindowRecord> window = site() ? menu_window(*site()) : nullptr;
-  return window ? FN_FrameRoom(*frame_of(*window)).size() : ui::Size();
+  const ui::Ref<WindowRecord> window = menu_window(site());
+  if (!window) return {};
+  return FN_FrameRoom(*frame_of(*window)).size();
 }
 
 // A frame takes the room from its sheets, and the component must still be in sight. In any other window the bars lie
 // over what is beside the control.
 bool Component::RequestBorderSpace(ui::Insets wanted) const {
-  const ui::Ref<WindowRecord> window = site() ? menu_window(*site()) : nullptr;
+  const ui::Ref<WindowRecord> window = menu_window(site());
   constexpr int32_t widest = 10'000;
   const auto [least, most] = std::minmax({wanted.left, wanted.top, wanted.right, wanted.bottom});
   if (!window || least < 0 || most > widest) return false;
@@ -59,8 +61,10 @@ bool Component::RequestBorderSpace(ui::Insets wanted) const {
   if (frame == window) {
     const ui::Rect room = FN_FrameRoom(*window);
     const ui::Point corner = window->widget->from_screen(control.origin());
-    return corner.x >= wanted.left && corner.y >= wanted.top && room.width - corner.x - control.width >= wanted.right &&
-           room.height - corner.y - control.height >= wanted.bottom;
+    const int32_t right = room.width - corner.x - control.width;
+    const int32_t below = room.height - corner.y - control.height;
+    if (corner.x < wanted.left || corner.y < wanted.top) return false;
+    return right >= wanted.right && below >= wanted.bottom;
   }
   const ui::Ref<ui::MdiClient> client = frame->frame().mdi_client();
   const ui::Point corner = client->from_screen(control.origin());
@@ -69,9 +73,10 @@ bool Component::RequestBorderSpace(ui::Insets wanted) const {
   return right >= wanted.left + wanted.right && below >= wanted.top + wanted.bottom;
 }
 
+// Without widths, the component gives back its room, and no longer paints its bars.
 HRESULT Component::SetBorderSpace(ui::Insets wanted) {
   const auto self = shared_from_this();
-  const ui::Ref<WindowRecord> window = site() ? menu_window(*site()) : nullptr;
+  const ui::Ref<WindowRecord> window = menu_window(site());
   const bool none = wanted == ui::Insets();
   if (none && border_ == wanted) return S_OK;
   if (!none) {
@@ -86,14 +91,16 @@ HRESULT Component::SetBorderSpace(ui::Insets wanted) {
   const ui::Ref<WindowRecord> frame = window ? frame_of(*window) : nullptr;
   if (frame && frame != window) FN_FrameSetBorder(*frame, wanted);  // which may run scripts
   place_bars();
-  if (border_ == ui::Insets())
+  if (border_ == ui::Insets()) {
     ask([this] {
       bars_ = {};
       return S_OK;
     });
+  }
   return border_ == wanted ? S_OK : E_FAIL;
 }
 
+// Takes the bar's place out of the room that is left.
 static ui::Rect cut_strip(ui::Rect& from, uint32_t border, const ui::Insets& widths) {
   switch (border) {
     case BORDER_TOP: return from.cut_top(widths.top);
@@ -103,8 +110,9 @@ static ui::Rect cut_strip(ui::Rect& from, uint32_t border, const ui::Insets& wid
   }
 }
 
+// The bars at the top and the bottom are as wide as the frame, and those at the sides lie between them.
 void Component::place_bars() {
-  const ui::Ref<WindowRecord> window = site() ? menu_window(*site()) : nullptr;
+  const ui::Ref<WindowRecord> window = menu_window(site());
   if (!window) border_ = {};
   ui::Rect rest = window ? FN_FrameRoom(*frame_of(*window)) : ui::Rect();
   for (const uint32_t border : {BORDER_TOP, BORDER_BOTTOM, BORDER_LEFT, BORDER_RIGHT}) {
@@ -139,11 +147,13 @@ void Component::InvalidateBars() {
 
 void Component::DrawBar(uint32_t border, ui::Canvas& canvas, SIZE size, const ui::Font& font) {
   Painter painter(canvas, font);
-  if (paint(bars_, [&](auto& it) { return it.DrawBar(border, &painter, size); }) == E_UNEXPECTED)
-    ask([this] {
-      bars_ = {};
-      return S_OK;
-    });  // one that faults isn't asked again
+  const HRESULT result = paint(bars_, [&](auto& it) { return it.DrawBar(border, &painter, size); });
+  if (result != E_UNEXPECTED) return;
+  // It has faulted, and isn't asked again.
+  ask([this] {
+    bars_ = {};
+    return S_OK;
+  });
 }
 
 void Component::OnBarMessage(uint32_t border, const Message& m) {

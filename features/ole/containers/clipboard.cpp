@@ -17,16 +17,15 @@ class Offered final : public com::Object<IDataObject> {
   Offered(std::vector<std::string> types, Reader read) : types_(std::move(types)), read_(std::move(read)) {}
 
   HRESULT GetFormat(uint32_t index, BSTR* type) override {
-    if (index < types_.size()) {
-      *type = com::new_text(to_utf16(types_[index]));
-      return S_OK;
-    }
-    return S_FALSE;
+    if (index >= types_.size()) return S_FALSE;
+    *type = com::new_text(to_utf16(types_[index]));
+    return S_OK;
   }
   HRESULT GetData(const OLECHAR* type, SAFEARRAY** out) override {
     const std::optional<std::string> bytes = read_(to_utf8(type));
     if (!bytes) return DV_E_FORMATETC;
-    return (*out = com::byte_array(*bytes)) ? S_OK : E_OUTOFMEMORY;
+    *out = com::byte_array(*bytes);
+    return *out ? S_OK : E_OUTOFMEMORY;
   }
   HRESULT SetData(const OLECHAR*, const SAFEARRAY*) override { return E_ACCESSDENIED; }
 
@@ -35,6 +34,7 @@ class Offered final : public com::Object<IDataObject> {
   const Reader read_;
 };
 
+// What scripts are answered.
 constexpr int16_t empty = -1;
 constexpr int16_t not_copied = -2;
 constexpr int16_t nothing_there = -1;
@@ -43,25 +43,26 @@ constexpr int16_t was_cancelled = 1;
 
 }  // namespace
 
-int16_t ClipboardCopy(OleRecord& c) {
-  if (!c.control->object()) return empty;
-  const Ref<IDataObject> data = data_of_component(*c.control);
+int16_t ClipboardCopy(OleRecord& record) {
+  if (!record.control->object()) return empty;
+  const Ref<IDataObject> data = data_of_component(*record.control);
   if (!data) return not_copied;
-  ui::set_clipboard(clips_of(c, data.get()));
+  ui::set_clipboard(clips_of(record, data.get()));
   return 0;
 }
 
-int16_t paste(OleRecord& c, bool link) {
+int16_t paste(OleRecord& record, bool link) {
   const Ref<IDataObject> data = clipboard_data();
   if (OleQueryCreateFromData(data.get(), link) != S_OK) return nothing_there;
-  return SUCCEEDED(put_in(*c.control, data.get(), link)) ? 0 : not_done;
+  return SUCCEEDED(put_in(*record.control, data.get(), link)) ? 0 : not_done;
 }
 
 namespace {
 
-int16_t ClipboardPasteSpecial(OleRecord& c) {
+// A person says in a dialog how to paste.
+int16_t ClipboardPasteSpecial(OleRecord& record) {
   const Ref<IDataObject> data = clipboard_data();
-  const std::shared_ptr<KXOLEIP> control = c.control;
+  const std::shared_ptr<KXOLEIP> control = record.control;
   const bool whole = accepts(*control, data.get(), false);
   const bool link = accepts(*control, data.get(), true);
   if (!whole && !link) return nothing_there;
@@ -82,8 +83,9 @@ Ref<IDataObject> clipboard_data() { return offered_data(ui::clipboard_types(), u
 
 bool accepts(const KXOLEIP& control, IDataObject* data, bool link) {
   using namespace ids::omcontentsallowed;
-  return control.contents_allowed != (link ? containsembeddedonly : containslinkedonly) &&
-         OleQueryCreateFromData(data, link) == S_OK;
+  const uint16_t only_the_other = link ? containsembeddedonly : containslinkedonly;
+  if (control.contents_allowed == only_the_other) return false;
+  return OleQueryCreateFromData(data, link) == S_OK;
 }
 
 HRESULT put_in(KXOLEIP& control, IDataObject* data, bool link) {
@@ -98,18 +100,20 @@ Ref<IDataObject> data_of_component(KXOLEIP& control) {
   if (!component) return {};
   const HRESULT made =
       component->ask([&] { return OleGetData(component->object.get(), message_text(8009).data(), data.out()); });
-  return SUCCEEDED(made) ? data : Ref<IDataObject>();
+  if (FAILED(made)) return {};
+  return data;
 }
 
-std::vector<display::Clip> clips_of(const OleRecord& c, IDataObject* data) {
+// Other programs get at least a picture of the control.
+std::vector<display::Clip> clips_of(const OleRecord& record, IDataObject* data) {
   std::vector<display::Clip> clips;
   BSTR type;
   for (uint32_t i = 0; data->GetFormat(i, &type) == S_OK; ++i) {
     const std::u16string name = com::take_text(type);
-    if (std::optional<std::string> bytes = com::data_of(data, name.c_str()))
-      clips.push_back({to_utf8(name), std::move(*bytes)});
+    std::optional<std::string> bytes = com::data_of(data, name.c_str());
+    if (bytes) clips.push_back({to_utf8(name), std::move(*bytes)});
   }
-  const draw::ImageRef picture = c.widget->ended() ? nullptr : ui::picture_of(*c.widget);
+  const draw::ImageRef picture = record.widget->ended() ? nullptr : ui::picture_of(*record.widget);
   if (picture && !std::ranges::count(clips, "image/png", &display::Clip::type)) {
     const std::vector<uint8_t> png = picture->png();
     clips.push_back({"image/png", std::string(png.begin(), png.end())});
@@ -125,29 +129,29 @@ using ole::OleRecord, ole::not_shown;
 
 int32_t fnOLECopy(ObThis* s, uint32_t) {
   return method<int16_t>(
-      s, [](OleRecord& c) { return ole::ClipboardCopy(c); }, not_shown);
+      s, [](OleRecord& record) { return ole::ClipboardCopy(record); }, not_shown);
 }
 int32_t fnOLECut(ObThis* s, uint32_t) {
   return method<int16_t>(
       s,
-      [](OleRecord& c) {
-        const int16_t copied = ole::ClipboardCopy(c);
-        if (!copied) c.control->Clear();
+      [](OleRecord& record) {
+        const int16_t copied = ole::ClipboardCopy(record);
+        if (!copied) record.control->Clear();
         return copied;
       },
       not_shown);
 }
 int32_t fnOLEPaste(ObThis* s, uint32_t) {
   return method<int32_t>(
-      s, [](OleRecord& c) { return int32_t(ole::paste(c, false)); }, not_shown);
+      s, [](OleRecord& record) { return int32_t(ole::paste(record, false)); }, not_shown);
 }
 int32_t fnPasteLink(ObThis* s, uint32_t) {
   return method<int16_t>(
-      s, [](OleRecord& c) { return ole::paste(c, true); }, not_shown);
+      s, [](OleRecord& record) { return ole::paste(record, true); }, not_shown);
 }
 int32_t fnPasteSpecial(ObThis* s, uint32_t) {
   return method<int16_t>(
-      s, [](OleRecord& c) { return ole::ClipboardPasteSpecial(c); }, not_shown);
+      s, [](OleRecord& record) { return ole::ClipboardPasteSpecial(record); }, not_shown);
 }
 
 }  // namespace kx

@@ -8,8 +8,11 @@
 namespace kx::ole {
 namespace {
 
-const auto guards_links =
-    com::run_component = [](const std::function<void()>& work) { return guarded(rt_get_current_this(), work); };
+// The platform calls components through this function, which is set when the library is loaded.
+[[maybe_unused]] const bool guards_links = [] {
+  com::run_component = [](const std::function<void()>& work) { return guarded(rt_get_current_this(), work); };
+  return true;
+}();
 
 }  // namespace
 
@@ -21,11 +24,13 @@ HRESULT Component::ask(const std::function<HRESULT()>& work) {
   const auto self = shared_from_this();
   Ref<IOleObject> keep = object;
   HRESULT result = E_UNEXPECTED;
-  if (!guarded(s_, [&] { result = work(); })) result = E_UNEXPECTED;
+  const bool returned = guarded(s_, [&] { result = work(); });
+  if (!returned) result = E_UNEXPECTED;
   guarded(s_, [&] { keep = {}; });
   return result;
 }
 
+// Has the component made, and asks which interfaces it has. A control is also asked for its properties and events.
 HRESULT Component::Open(const KXOLEIP::Make& make) {
   sites_ = new ClientSite(shared_from_this());
   event_sink_ = new EventSink(shared_from_this());
@@ -51,14 +56,16 @@ HRESULT Component::Open(const KXOLEIP::Make& make) {
   return site() ? made : E_UNEXPECTED;
 }
 
+// The component no longer tells us of its events. The cookie is the number under which it has noted us.
 void Component::unadvise(const IID& events, uint32_t& cookie) {
   const uint32_t given = std::exchange(cookie, 0);
   if (!given) return;
-  ask([&] {
+  ask([&]() -> HRESULT {
     const Ref points = com::query<IConnectionPointContainer>(object.get());
     Ref<IConnectionPoint> point;
     if (points) points->FindConnectionPoint(&events, point.out());
-    return point ? point->Unadvise(given) : S_OK;
+    if (!point) return S_OK;
+    return point->Unadvise(given);
   });
 }
 
@@ -98,13 +105,15 @@ void Component::CloseOleObject() {
 }
 
 void Component::ReadControlInfo() {
+  if (!control) return;
   CONTROLINFO info{};
-  if (control && SUCCEEDED(ask(control, [&](auto& it) { return it.GetControlInfo(&info); }))) control_info = info;
+  const HRESULT answer = ask(control, [&](auto& it) { return it.GetControlInfo(&info); });
+  if (SUCCEEDED(answer)) control_info = info;
 }
 
 // ---- In place
 
-// One that refuses keeps its menus, so they go only afterwards.
+// A component that refuses keeps its menus, so they go only afterwards.
 bool Component::InPlaceDeactivate() {
   if (!in_place) return true;
   if (in_place_locks) {
@@ -119,8 +128,8 @@ bool Component::InPlaceDeactivate() {
     return S_OK;
   });
   // A document that fills the control saves itself when it is left, unless the control lets go of it.
-  if (pages && owner_ && owner_->component().get() == this)
-    ask(object, [](auto& it) { return it.Close(OLECLOSE_SAVEIFDIRTY); });
+  const bool stays = owner_ && owner_->component().get() == this;
+  if (pages && stays) ask(object, [](auto& it) { return it.Close(OLECLOSE_SAVEIFDIRTY); });
   return true;
 }
 
@@ -141,6 +150,7 @@ void Component::SizeChanged(SIZE size) {
   ask(in_place, [&](auto& it) { return it.SetObjectRects(&whole, &whole); });
 }
 
+// A component that can't paint itself, or has faulted over it, is shown by the name of its class.
 void Component::Show(ui::Canvas& canvas, SIZE size, const ui::Font& font) {
   Painter painter(canvas, font);
   HRESULT result = E_FAIL;

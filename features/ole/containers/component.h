@@ -14,6 +14,7 @@ class EventSink;
 
 inline bool is_mouse(uint32_t message) { return message >= WM_MOUSEMOVE && message <= WM_MOUSEHWHEEL; }
 
+// Our calls into the component go through `ask`, and its own calls come in through its sites.
 class Component final : public std::enable_shared_from_this<Component> {
  public:
   explicit Component(KXOLEIP& owner);
@@ -27,12 +28,13 @@ class Component final : public std::enable_shared_from_this<Component> {
 
   // Calls into the component. E_UNEXPECTED when it has faulted or thrown; it may be closed afterwards.
   HRESULT ask(const std::function<HRESULT()>&);
-  // The same for one of its interfaces, which stays until the call has returned. S_FALSE without it. A fault loses what
-  // the function itself holds, so that should be nothing.
+  // Calls one of its interfaces, which stays until the call has returned. S_FALSE without that interface. A fault loses
+  // what the function itself holds, so that should be nothing.
   template <class Interface, class Call>
   HRESULT ask(const Ref<Interface>& member, const Call& call) {
     Ref<Interface> target = member;
-    const HRESULT result = target ? ask([&] { return call(*target.get()); }) : HRESULT(S_FALSE);
+    if (!target) return S_FALSE;
+    const HRESULT result = ask([&] { return call(*target.get()); });
     ask([&] {
       target = {};
       return S_OK;
@@ -40,7 +42,7 @@ class Component final : public std::enable_shared_from_this<Component> {
     return result;
   }
 
-  // The same while it paints, when it may call nobody but its canvas.
+  // Calls an interface that paints. Meanwhile it may call nobody but its canvas.
   template <class Interface, class Call>
   HRESULT paint(const Ref<Interface>& member, const Call& call) {
     const bool outer = std::exchange(drawing, true);

@@ -21,6 +21,7 @@ namespace kx::ole {
 
 class Component;
 
+// Who shows the component. It may end before the component does.
 class ControlSite {
  public:
   virtual ObThis* session() const = 0;
@@ -37,6 +38,7 @@ class ControlSite {
   ~ControlSite() = default;
 };
 
+// What a control has in it, and where that is saved.
 class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private StoredControl {
  public:
   explicit KXOLEIP(ControlSite& site) : site_(&site) {}
@@ -45,7 +47,7 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
 
   ControlSite* site() const { return site_; }                                 // null once that has ended
   const std::shared_ptr<Component>& component() const { return component_; }  // null: the control is empty
-  Ref<IOleObject> object() const;                                             // the same
+  Ref<IOleObject> object() const;                                             // null: the control is empty
   bool is_control() const;                                                    // it has properties and events
 
   // Puts in what `make` gives. Only then does the old component go, so after a failure the control has what it had. For

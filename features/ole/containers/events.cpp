@@ -14,55 +14,70 @@ namespace {
 
 constexpr std::u16string_view other_prefix = u"OCX_";
 
-// The descriptions are the component's own, so this runs under a guard.
+// The control's events as it describes them; null when it has none. The descriptions are the component's own, so this
+// runs under a guard.
 Ref<ITypeInfo> event_description(IUnknown* object) {
-  constexpr uint16_t wanted = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;
+  constexpr uint16_t event_flags = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;
   const Ref provider = com::query<IProvideClassInfo>(object);
+  if (!provider) return {};
   Ref<ITypeInfo> type;
-  Ref<ITypeInfo> events;
-  if (!provider || FAILED(provider->GetClassInfo(type.out())) || !type) return {};
+  if (FAILED(provider->GetClassInfo(type.out())) || !type) return {};
   const TYPEATTR& about = *type->GetTypeAttr();
-  for (const IMPLDESC& one : std::span(about.rgImplTypes, about.cImplTypes))
-    if (!events && (one.flags & wanted) == wanted) type->GetRefTypeInfo(one.hreftype, events.out());
-  return events;
+  for (const IMPLDESC& face : std::span(about.rgImplTypes, about.cImplTypes)) {
+    if ((face.flags & event_flags) != event_flags) continue;
+    Ref<ITypeInfo> events;
+    type->GetRefTypeInfo(face.hreftype, events.out());
+    if (events) return events;
+  }
+  return {};
 }
 
+// What the control is told when the script's event has ended with an exception.
 HRESULT script_failed(EXCEPINFO* exception, std::u16string_view source) {
   constexpr int failed = 6;  // its text is 18006
-  if (exception)
-    *exception = {
-        1000 + failed,   com::new_text(source), com::new_text(message_text(18000 + failed)), com::new_text(u""), 0,
-        DISP_E_EXCEPTION};
+  if (!exception) return DISP_E_EXCEPTION;
+  *exception = {
+      1000 + failed,   com::new_text(source), com::new_text(message_text(18000 + failed)), com::new_text(u""), 0,
+      DISP_E_EXCEPTION};
   return DISP_E_EXCEPTION;
 }
 
 }  // namespace
 
+// Learns what the control's events and properties are called, and has it tell us of them.
 void Component::InitOCX() {
   ReadControlInfo();
   const Ref points = com::query<IConnectionPointContainer>(object.get());
   const auto advise = [&](const IID& id, IUnknown* sink, uint32_t& cookie) {
+    if (!points) return;
     Ref<IConnectionPoint> point;
-    if (points && SUCCEEDED(points->FindConnectionPoint(&id, point.out())) && point) point->Advise(sink, &cookie);
+    const HRESULT found = points->FindConnectionPoint(&id, point.out());
+    if (SUCCEEDED(found) && point) point->Advise(sink, &cookie);
   };
-  if (const Ref events = event_description(object.get())) {
+  const Ref events = event_description(object.get());
+  if (events) {
     event_interface_ = events->GetTypeAttr()->guid;
     BuildOCXEventMap(*events.get());
     advise(event_interface_, event_sink_.get(), events_advised_);
   }
   Ref<ITypeInfo> members;
-  if (const Ref dispatch = com::query<IDispatch>(object.get())) dispatch->GetTypeInfo(0, 0, members.out());
+  const Ref dispatch = com::query<IDispatch>(object.get());
+  if (dispatch) dispatch->GetTypeInfo(0, 0, members.out());
   if (members) {
     const TYPEATTR& about = *members->GetTypeAttr();
-    for (const FUNCDESC& f : std::span(about.rgFuncs, about.cFuncs)) properties_.emplace_back(f.memid, f.name);
-    for (const VARDESC& v : std::span(about.rgVars, about.cVars)) properties_.emplace_back(v.memid, v.name);
+    for (const FUNCDESC& member : std::span(about.rgFuncs, about.cFuncs))
+      properties_.emplace_back(member.memid, member.name);
+    for (const VARDESC& member : std::span(about.rgVars, about.cVars))
+      properties_.emplace_back(member.memid, member.name);
   }
   advise(IPropertyNotifySink::iid, static_cast<IPropertyNotifySink*>(sites_.get()), properties_advised_);
 }
 
+// The script's event with that many arguments, whatever their types.
 uint16_t Component::event_named(std::u16string_view name, size_t arguments) const {
   const CallReceiver script{site() ? site()->script() : nullptr, {}};
-  const uint16_t slots = script.instance ? rtRoutineCount(s_, script).value_or(RoutineCounts{}).slots : 0;
+  if (!script.instance) return no_slot;
+  const uint16_t slots = rtRoutineCount(s_, script).value_or(RoutineCounts{}).slots;
   for (uint16_t slot = 0; slot < slots; ++slot) {
     std::optional<RT_ROUTINE_INFO> routine = rtRoutineInfo(s_, script, slot);
     if (!routine || !routine->is_event) continue;
@@ -72,12 +87,13 @@ uint16_t Component::event_named(std::u16string_view name, size_t arguments) cons
 }
 
 // An event of the script's that takes what the control gives.
-uint16_t Component::event_for(std::u16string_view name, const FUNCDESC& f) const {
+uint16_t Component::event_for(std::u16string_view name, const FUNCDESC& event) const {
   CallArguments arguments(s_);
-  for (const ELEMDESC& parameter : std::span(f.rgParams, f.cParams)) {
+  for (const ELEMDESC& parameter : std::span(event.rgParams, event.cParams)) {
     const TYPEDESC& given = parameter.tdesc;
-    const auto kind = VARTYPE((given.vt == VT_PTR ? given.inner : given.vt) & ~VT_BYREF);
-    uint16_t type = KXOLE_VarTypeToType(kind == VT_USERDEFINED ? VARTYPE(VT_I4) : kind);
+    auto kind = VARTYPE((given.vt == VT_PTR ? given.inner : given.vt) & ~VT_BYREF);
+    if (kind == VT_USERDEFINED) kind = VT_I4;  // an enumeration
+    uint16_t type = KXOLE_VarTypeToType(kind);
     if (!type) type = type_any;
     OBDATA value = node_null(type);
     if (type == ids::type::oleobject) value.group = s_->typedef_group_id;
@@ -88,18 +104,21 @@ uint16_t Component::event_for(std::u16string_view name, const FUNCDESC& f) const
   return rtRoutineSearch(s_, {site()->script(), {}}, name, arguments, true);
 }
 
+// Only events for which there is a script are noted.
 void Component::BuildOCXEventMap(ITypeInfo& events) {
   const TYPEATTR& about = *events.GetTypeAttr();
   if (!site() || !site()->script()) return;
-  for (const FUNCDESC& f : std::span(about.rgFuncs, about.cFuncs)) {
-    uint16_t slot = event_for(f.name, f);
-    if (slot == no_slot) slot = event_for(std::u16string(other_prefix) + f.name, f);
+  for (const FUNCDESC& event : std::span(about.rgFuncs, about.cFuncs)) {
+    uint16_t slot = event_for(event.name, event);
+    if (slot == no_slot) slot = event_for(std::u16string(other_prefix) + event.name, event);
     if (slot == no_slot) continue;
-    if (auto routine = rtRoutineInfo(s_, {site()->script(), {}}, slot))
-      events_.push_back({f.memid, slot, std::move(*routine)});
+    std::optional<RT_ROUTINE_INFO> routine = rtRoutineInfo(s_, {site()->script(), {}}, slot);
+    if (routine) events_.push_back({event.memid, slot, std::move(*routine)});
   }
 }
 
+// Runs the script's event with the control's arguments, which come with the last one first. Those by reference, and
+// what the event returns, go back to the control.
 HRESULT Component::DispatchEvent(DISPID id, DISPPARAMS* given, VARIANT* result, EXCEPINFO* exception) {
   if (drawing) return S_OK;
   const auto found = std::ranges::find(events_, id, &Event::id);
@@ -122,6 +141,7 @@ HRESULT Component::DispatchEvent(DISPID id, DISPPARAMS* given, VARIANT* result, 
   FN_TriggerVtableEvent(s_, site()->script(), event.slot, arguments,
                         [&](const OBDATA& value) { returned = KXOLE_ObDataToVariant(s_, value); });
   if (s_->engine.pending_exception) return script_failed(exception, source);
+
   for (size_t i = 0; i < count; ++i) {
     VARIANT& place = given->rgvarg[count - 1 - i];
     if (!event.routine.arguments[i].is_reference() || !(place.vt & VT_BYREF)) continue;
@@ -139,8 +159,9 @@ HRESULT Component::error_event(DISPPARAMS* given) {
   constexpr size_t arguments = 8;
   const uint16_t slot = event_named(u"externalexception", arguments);
   if (slot == no_slot) return DISP_E_MEMBERNOTFOUND;
-  const auto at = [&](From place, VARTYPE type) {
-    return place < given->cArgs ? com::changed(given->rgvarg[place], type) : std::nullopt;
+  const auto at = [&](From place, VARTYPE type) -> std::optional<Variant> {
+    if (place >= given->cArgs) return {};
+    return com::changed(given->rgvarg[place], type);
   };
   const auto whole = [&](From place, uint32_t otherwise) {
     const std::optional<Variant> value = at(place, VT_I4);
@@ -157,16 +178,20 @@ HRESULT Component::error_event(DISPPARAMS* given) {
   const NativeVariable& action = about.add_variable(nothing);
   const NativeVariable& answer = about.add_variable(node_null(type_any));
   FN_TriggerVtableEvent(s_, site()->script(), slot, about);
-  if (uint16_t(action.value.u) != ids::exceptionaction::exceptionsubstitutereturnvalue || !given->cArgs)
-    return DISP_E_EXCEPTION;
+  // Only a script that gives a result says whether the control shows the error itself.
+  const bool has_answer = uint16_t(action.value.u) == ids::exceptionaction::exceptionsubstitutereturnvalue;
+  if (!has_answer || !given->cArgs) return DISP_E_EXCEPTION;
   const bool cancels = !answer.value.is_null() && ot_get_long_value(answer.value);
   return com::store_through(given->rgvarg[cancel_display], Variant::boolean(cancels));
 }
 
+// A property has changed; or the control asks whether it may, which the script can refuse.
 HRESULT Component::PropertyNotice(DISPID id, bool asks) {
-  const auto property = std::ranges::find(properties_, id, [](const auto& one) { return one.first; });
+  const auto property = std::ranges::find(properties_, id, [](const auto& known) { return known.first; });
   if (drawing || property == properties_.end()) return S_OK;
-  const uint16_t slot = asks ? event_named(u"propertyrequestedit", 2) : event_named(u"propertychanged", 1);
+  uint16_t slot = no_slot;
+  if (asks) slot = event_named(u"propertyrequestedit", 2);
+  else slot = event_named(u"propertychanged", 1);
   if (slot == no_slot) return S_OK;
   CallArguments arguments(s_, {node_string(s_, property->second)});
   NativeVariable refused(s_, node_boolean(false));
@@ -178,17 +203,19 @@ HRESULT Component::PropertyNotice(DISPID id, bool asks) {
 // ---- The sink
 
 HRESULT EventSink::QueryInterface(const IID* id, void** out) {
-  const std::shared_ptr<Component> c = link_.lock();
-  return Object::QueryInterface(id && c && c->is_event_interface(*id) ? &IID_IDispatch : id, out);
+  // Controls ask for their own event interface, whose calls come through IDispatch.
+  const std::shared_ptr<Component> component = link_.lock();
+  const bool wants_events = id && component && component->is_event_interface(*id);
+  return Object::QueryInterface(wants_events ? &IID_IDispatch : id, out);
 }
 
 HRESULT EventSink::Invoke(DISPID id, const IID* null, LCID, uint16_t, DISPPARAMS* given, VARIANT* result,
                           EXCEPINFO* exception, uint32_t*) {
   if (null && *null != IID_NULL) return E_INVALIDARG;
   if (!given || (given->cArgs && !given->rgvarg)) return E_INVALIDARG;
-  const std::shared_ptr<Component> c = link_.lock();
-  if (!c) return E_FAIL;
-  return c->DispatchEvent(id, given, result, exception);
+  const std::shared_ptr<Component> component = link_.lock();
+  if (!component) return E_FAIL;
+  return component->DispatchEvent(id, given, result, exception);
 }
 
 }  // namespace kx::ole

@@ -6,9 +6,11 @@
 namespace kx::ole {
 namespace {
 
-constexpr int deepest = 8;
+constexpr int deepest = 8;  // menus within menus
 constexpr size_t most_items = 1000;
 
+// Makes the frame's menus of those that a component gives. Choosing an item calls the component with the item's own
+// number, whatever command stands for it here.
 class Menus {
  public:
   explicit Menus(std::span<const OLEMENUITEM> given) {
@@ -19,35 +21,42 @@ class Menus {
     }
   }
 
+  // The menus outlive the component for a while, and then do nothing.
   ui::Ref<const Guest> ready(const std::shared_ptr<Component>& component) {
     menus_->chosen = [ids = std::move(ids_), weak = std::weak_ptr(component)](uint16_t command) {
-      const auto c = weak.lock();
+      const auto component = weak.lock();
       const size_t index = size_t(command - Guest::first_command);
-      if (!c || index >= ids.size()) return;
-      c->ask(c->ui_object, [&](auto& it) { return it.OnCommand(ids[index]); });
+      if (!component || index >= ids.size()) return;
+      component->ask(component->ui_object, [&](auto& it) { return it.OnCommand(ids[index]); });
     };
     menus_->activated = [weak = std::weak_ptr(component)](bool frame, bool active) {
-      const auto c = weak.lock();
-      if (!c) return;
-      c->ask(c->ui_object,
-             [&](auto& it) { return frame ? it.OnFrameWindowActivate(active) : it.OnDocWindowActivate(active); });
+      const auto component = weak.lock();
+      if (!component) return;
+      component->ask(component->ui_object, [&](auto& it) {
+        if (frame) return it.OnFrameWindowActivate(active);
+        return it.OnDocWindowActivate(active);
+      });
     };
     menus_->resized = [weak = std::weak_ptr(component)] {
-      if (const auto c = weak.lock()) c->ResizeBorder();
+      const auto component = weak.lock();
+      if (component) component->ResizeBorder();
     };
     return menus_;
   }
 
  private:
+  // An item without a text is a line between others.
   void fill(ui::MenuItem& item, const OLEMENUITEM& from, int depth) {
     item.text = from.text ? from.text : u"-";
     item.enabled = !(from.flags & MF_GRAYED);
     item.checked = from.flags & MF_CHECKED;
-    if (!from.count && from.text && ids_.size() < most_items) {
+    const bool can_be_chosen = from.count == 0 && from.text;
+    if (can_be_chosen && ids_.size() < most_items) {
       item.command = uint16_t(Guest::first_command + ids_.size());
       ids_.push_back(from.id);
     }
-    for (const OLEMENUITEM& below : std::span(from.items, depth < deepest ? from.count : 0)) {
+    if (depth >= deepest) return;
+    for (const OLEMENUITEM& below : std::span(from.items, from.count)) {
       if (item.items.size() >= most_items) return;
       item.items.push_back(std::make_shared<ui::MenuItem>());
       fill(*item.items.back(), below, depth + 1);
@@ -58,63 +67,66 @@ class Menus {
   std::vector<uint32_t> ids_;  // by command
 };
 
+// What an active component knows of the window around its control.
 class Frame final : public com::Object<IOleInPlaceFrame> {
  public:
-  explicit Frame(const std::shared_ptr<Component>& c) : link_(c) {}
+  explicit Frame(const std::shared_ptr<Component>& component) : link_(component) {}
 
   HRESULT GetWindow(uint32_t* handle) override {
-    const auto c = link_.lock();
-    if (!c) return E_FAIL;
-    *handle = c->site()->shown_on().top_level()->handle();
+    const auto component = link_.lock();
+    if (!component) return E_FAIL;
+    *handle = component->site()->shown_on().top_level()->handle();
     return S_OK;
   }
   HRESULT SetActiveObject(IOleInPlaceActiveObject* object, const OLECHAR*) override {
-    const auto c = link_.lock();
-    if (!c) return E_FAIL;
-    c->ui_object = object;
+    const auto component = link_.lock();
+    if (!component) return E_FAIL;
+    component->ui_object = object;
     return S_OK;
   }
   HRESULT SetMenu(const OLEMENUITEM* menus, uint32_t count) override {
-    const auto c = link_.lock();
-    if (!c || c->drawing) return E_FAIL;
+    const auto component = link_.lock();
+    if (!component || component->drawing) return E_FAIL;
     if (!menus) count = 0;
-    if (!count && !c->guest) return S_OK;
-    return enter_frame(c, {menus, count}) ? S_OK : E_FAIL;
+    if (count == 0 && !component->guest) return S_OK;  // it has none, and wants none
+    return enter_frame(component, {menus, count}) ? S_OK : E_FAIL;
   }
   HRESULT SetStatusText(const OLECHAR* text) override {
-    const auto c = link_.lock();
-    const ui::Ref<WindowRecord> window = c ? menu_window(*c->site()) : nullptr;
+    const auto component = link_.lock();
+    if (!component) return E_FAIL;
+    const ui::Ref<WindowRecord> window = menu_window(component->site());
     if (!window) return E_FAIL;
-    return FN_SetMicroHelp(*window, text ? text : u"") == 1 ? S_OK : E_FAIL;
+    const bool shown = FN_SetMicroHelp(*window, text ? text : u"") == 1;
+    return shown ? S_OK : E_FAIL;
   }
   HRESULT EnableModeless(int32_t enable) override {
-    const auto c = link_.lock();
-    if (!c) return E_FAIL;
-    c->blocks_window = !enable;
-    if (enable) Windows::of(c->session()).enable_script_windows();
-    else c->site()->shown_on().top_level()->set_enabled(false);
+    const auto component = link_.lock();
+    if (!component) return E_FAIL;
+    component->blocks_window = !enable;
+    if (enable) Windows::of(component->session()).enable_script_windows();
+    else component->site()->shown_on().top_level()->set_enabled(false);
     return S_OK;
   }
   HRESULT GetBorder(SIZE* frame) override {
-    const auto c = link_.lock();
-    if (!c) return E_FAIL;
-    const ui::Size area = c->BorderArea();
+    const auto component = link_.lock();
+    if (!component) return E_FAIL;
+    const ui::Size area = component->BorderArea();
     *frame = {area.width, area.height};
     return S_OK;
   }
   HRESULT RequestBorderSpace(const BORDERWIDTHS* wanted) override {
-    const auto c = link_.lock();
-    if (!c) return E_FAIL;
+    const auto component = link_.lock();
+    if (!component) return E_FAIL;
     if (!wanted) return E_POINTER;
-    const bool granted = c->RequestBorderSpace({wanted->left, wanted->top, wanted->right, wanted->bottom});
+    const bool granted = component->RequestBorderSpace({wanted->left, wanted->top, wanted->right, wanted->bottom});
     return granted ? S_OK : INPLACE_E_NOTOOLSPACE;
   }
   HRESULT SetBorderSpace(const BORDERWIDTHS* wanted) override {
-    const auto c = link_.lock();
-    if (!c) return E_FAIL;
+    const auto component = link_.lock();
+    if (!component) return E_FAIL;
     if (!wanted) return E_POINTER;
-    if (c->drawing) return E_FAIL;
-    return c->SetBorderSpace({wanted->left, wanted->top, wanted->right, wanted->bottom});
+    if (component->drawing) return E_FAIL;
+    return component->SetBorderSpace({wanted->left, wanted->top, wanted->right, wanted->bottom});
   }
 
  private:
@@ -123,29 +135,31 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
 
 }  // namespace
 
-ui::Ref<WindowRecord> menu_window(ControlSite& site) {
-  const ui::Ref<CtlData> record = FN_FindRecordOfWindowOrParent(&site.shown_on());
+ui::Ref<WindowRecord> menu_window(ControlSite* site) {
+  if (!site) return nullptr;
+  const ui::Ref<CtlData> record = FN_FindRecordOfWindowOrParent(&site->shown_on());
   const ui::Ref<WindowRecord> window = record ? record->window() : nullptr;
   if (!window || window->kind != WindowKind::child) return window;
   return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(window->widget->top_level().get()));
 }
 
-Ref<IOleInPlaceFrame> in_place_frame(const std::shared_ptr<Component>& c) { return new Frame(c); }
+Ref<IOleInPlaceFrame> in_place_frame(const std::shared_ptr<Component>& component) { return new Frame(component); }
 
-bool enter_frame(const std::shared_ptr<Component>& c, std::span<const OLEMENUITEM> menus) {
-  const ui::Ref<WindowRecord> window = menu_window(*c->site());
+bool enter_frame(const std::shared_ptr<Component>& component, std::span<const OLEMENUITEM> menus) {
+  const ui::Ref<WindowRecord> window = menu_window(component->site());
   if (!window) return false;
-  c->guest = Menus(menus).ready(c);
-  FN_SetGuest(*window, c->guest);
+  component->guest = Menus(menus).ready(component);
+  FN_SetGuest(*window, component->guest);
   return true;
 }
 
-void leave_frame(Component& c) {
-  const bool blocked = std::exchange(c.blocks_window, false);
-  if (blocked) Windows::of(c.session()).enable_script_windows();
-  c.SetBorderSpace({});
-  const ui::Ref<const Guest> guest = std::exchange(c.guest, nullptr);
-  const ui::Ref<WindowRecord> window = guest && c.site() ? menu_window(*c.site()) : nullptr;
+void leave_frame(Component& component) {
+  const bool blocked = std::exchange(component.blocks_window, false);
+  if (blocked) Windows::of(component.session()).enable_script_windows();
+  component.SetBorderSpace({});
+  const ui::Ref<const Guest> guest = std::exchange(component.guest, nullptr);
+  if (!guest) return;
+  const ui::Ref<WindowRecord> window = menu_window(component.site());
   if (window && window->guest == guest) FN_SetGuest(*window, nullptr);
 }
 

@@ -14,6 +14,7 @@ namespace {
 
 constexpr uint32_t begin_work = WM_USER + 1;
 
+// Shows the component in the dialog, where no script hears of it.
 class ItemView final : public ui::Widget, public ControlSite {
  public:
   ItemView(ObThis* s, int16_t verb) : s_(s), verb_(verb) { takes_focus = true; }
@@ -36,16 +37,17 @@ class ItemView final : public ui::Widget, public ControlSite {
     explicit Input(ItemView& view) : view(view) {}
     int32_t procedure(const Message& m) override {
       const auto keep = view.ref();
-      const auto c = view.control->component();
-      const bool input = (m.message >= WM_KEYDOWN && m.message <= WM_SYSCHAR) ||
-                         (m.message >= WM_MOUSEMOVE && m.message <= WM_MOUSEHWHEEL) || m.message == WM_SETFOCUS ||
-                         m.message == WM_KILLFOCUS;
+      const auto component = view.control->component();
       if (m.message == begin_work) {
         view.control->Activate(view.verb_);
         return 0;
       }
-      if (input && c && c->OnMessage(m.message, m.wparam, m.lparam)) return 1;
-      return view.ended() ? 0 : view.behave(m);
+      const bool is_key = m.message >= WM_KEYDOWN && m.message <= WM_SYSCHAR;
+      const bool is_focus = m.message == WM_SETFOCUS || m.message == WM_KILLFOCUS;
+      const bool is_input = is_key || is_focus || is_mouse(m.message);
+      if (is_input && component && component->OnMessage(m.message, m.wparam, m.lparam)) return 1;
+      if (view.ended()) return 0;
+      return view.behave(m);
     }
     ItemView& view;
   };
@@ -58,17 +60,21 @@ class ItemView final : public ui::Widget, public ControlSite {
   void paint(ui::Canvas& canvas) override { control->Show(canvas, {client().width, client().height}, font()); }
   void restyled() override { control->SizeChanged(); }
   void on_timer(uint32_t id) override {
-    if (const auto c = id == OleRecord::component_timer ? control->component() : nullptr) c->OnMessage(WM_TIMER, 0, 0);
+    const auto component = control->component();
+    if (id == OleRecord::component_timer && component) component->OnMessage(WM_TIMER, 0, 0);
   }
 
   ObThis* const s_;
   const int16_t verb_;
 };
 
-// The forms in which applications have stored objects: as `objectdata` gives them, or the file alone.
+// Applications have stored objects as `objectdata` gives them, with the size in front, or the file alone. The answer
+// has the size.
 std::vector<uint8_t> stored_form(db::Bytes bytes) {
   std::vector<uint8_t> stored;
-  if (com::has_signature(com::Source(std::vector(std::as_bytes(bytes).begin(), std::as_bytes(bytes).end())))) {
+  const std::span<const std::byte> all = std::as_bytes(bytes);
+  const bool is_file = com::has_signature(com::Source(std::vector(all.begin(), all.end())));
+  if (is_file) {
     const auto size = std::bit_cast<std::array<uint8_t, 4>>(uint32_t(bytes.size()));
     stored.assign(size.begin(), size.end());
   }
@@ -76,19 +82,24 @@ std::vector<uint8_t> stored_form(db::Bytes bytes) {
   return stored;
 }
 
-// Null for a damaged one.
+// What the compound file has; null when it is damaged.
 std::shared_ptr<com::Element> tree_in(db::Bytes bytes) {
   const std::vector<uint8_t> stored = stored_form(bytes);
-  const std::string_view file(reinterpret_cast<const char*>(stored.data()), stored.size());
-  const Variant array(com::byte_array(file.substr(std::min<size_t>(file.size(), 4))));
+  const std::string_view all(reinterpret_cast<const char*>(stored.data()), stored.size());
+  const std::string_view file = all.substr(std::min<size_t>(all.size(), 4));  // behind the size
+  const Variant array(com::byte_array(file));
   Ref<IStorage> storage;
-  return SUCCEEDED(StgOpenBytes(array.parray, storage.out())) ? com::element_of(storage.get()) : nullptr;
+  if (FAILED(StgOpenBytes(array.parray, storage.out()))) return nullptr;
+  return com::element_of(storage.get());
 }
 
-// Nothing of the component runs: the rows may come from anywhere.
+// The icon that a person has chosen, else how the component looked, else its name. Nothing of the component runs: the
+// rows may come from anywhere.
 void draw_stored(const com::Element& tree, ui::Canvas& canvas, ui::Size size, const ui::Font& font) {
-  if (const std::optional<Icon> icon = load_icon(tree)) return draw_icon(canvas, size, *icon, font, ui::look::ink);
-  if (const draw::ImageRef look = load_look(tree)) {
+  const std::optional<Icon> icon = load_icon(tree);
+  if (icon) return draw_icon(canvas, size, *icon, font, ui::look::ink);
+  const draw::ImageRef look = load_look(tree);
+  if (look) {
     const auto [width, height] = look->size();
     return canvas.image(*look, {0, 0, width / look_scale, height / look_scale});
   }
@@ -96,12 +107,13 @@ void draw_stored(const com::Element& tree, ui::Canvas& canvas, ui::Size size, co
   com::draw_name(painter, {size.width, size.height}, tree);
 }
 
-// Apart from how they looked: that depends on the room which they had.
+// Whether two are the same apart from how they looked, which depends on the room that they had.
 bool same_component(const std::vector<uint8_t>& a, const std::vector<uint8_t>& b) {
-  const auto contents = [](db::Bytes bytes) {
+  const auto contents = [](db::Bytes bytes) -> std::vector<std::byte> {
     const std::shared_ptr<com::Element> tree = tree_in(bytes);
-    if (tree) forget_look(*tree);
-    return tree ? com::compound_bytes(*tree) : std::vector<std::byte>();
+    if (!tree) return {};
+    forget_look(*tree);
+    return com::compound_bytes(*tree);
   };
   return a == b || contents(a) == contents(b);
 }
@@ -132,8 +144,11 @@ extern "C" bool kx_ole_activate_item(kx::RavelinObject& rows, kx::ObThis* s, int
     return !after.empty();
   };
   const bool accepted = dialog->run({u"OK", u"Cancel"}, ui::Dialog::none) == 0;  // Enter is the component's
-  const int32_t now = accepted && rows.attached() ? rows.row_of_id(id) : 0;
-  return now && (same_component(after, before) || rows.set_item(now, column, db::Bytes(after)));
+  if (!accepted || !rows.attached()) return false;
+  const int32_t row_now = rows.row_of_id(id);  // rows may have been added or sorted meanwhile
+  if (row_now == 0) return false;
+  if (same_component(after, before)) return true;
+  return rows.set_item(row_now, column, db::Bytes(after));
 }
 
 // The component as it was when it was saved, in a cell of this size. A grid paints often, so pictures are kept. False:

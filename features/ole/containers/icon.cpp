@@ -9,9 +9,13 @@
 namespace kx::ole {
 namespace {
 
-constexpr int32_t side = 32;
-constexpr int32_t gap = 4;
-constexpr const OLECHAR *picture_stream = u"KXICON", *label_stream = u"KXICONLABEL", *look_stream = u"KXLOOK";
+constexpr int32_t side = 32;  // of the picture, in pixels
+constexpr int32_t gap = 4;    // between the picture and the label
+
+// The members of a component's storage that have them.
+constexpr const OLECHAR* picture_stream = u"KXICON";
+constexpr const OLECHAR* label_stream = u"KXICONLABEL";
+constexpr const OLECHAR* look_stream = u"KXLOOK";
 
 draw::ImageRef decoded(std::string_view bytes) {
   return draw::Image::decode({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
@@ -20,15 +24,18 @@ draw::ImageRef decoded(std::string_view bytes) {
 }  // namespace
 
 draw::ImageRef picture_in(const std::optional<std::u16string>& path) {
-  const std::optional<std::string> bytes = path && !path->empty() ? read_whole_file(native_path(*path)) : std::nullopt;
-  return bytes ? decoded(*bytes) : nullptr;
+  if (!path || path->empty()) return nullptr;
+  const std::optional<std::string> bytes = read_whole_file(native_path(*path));
+  if (!bytes) return nullptr;
+  return decoded(*bytes);
 }
 
 namespace {
 
 draw::ImageRef themed(std::string_view name) {
   const draw::ImageRef found = draw::Image::themed(name, side);
-  return found ? found : draw::Image::themed("unknown", side);
+  if (found) return found;
+  return draw::Image::themed("unknown", side);
 }
 
 std::u16string last_part(const std::u16string& path) { return path.substr(path.find_last_of(u"/\\") + 1); }
@@ -50,25 +57,32 @@ Icon icon_of_file(const std::u16string& path) {
 }
 
 Icon icon_of(IOleObject* object) {
+  if (!object) return {};
   CLSID id{};
   BSTR type = nullptr;
-  BSTR file = nullptr;
-  if (!object) return {};
   object->GetUserClassID(&id);
   object->GetUserType(USERCLASSTYPE_SHORT, &type);
   std::u16string label = com::take_text(type);
-  if (const Ref<IMoniker> source = com::moniker_of(object))
-    if (source->GetFile(&file), file) label = last_part(com::take_text(file));
+  // A link is called by its file.
+  const Ref<IMoniker> source = com::moniker_of(object);
+  if (source) {
+    BSTR file = nullptr;
+    source->GetFile(&file);
+    if (file) label = last_part(com::take_text(file));
+  }
   return icon_of_class(id, label);
 }
 
+// The picture with the label below it, in the middle of the place.
 void draw_icon(ui::Canvas& canvas, ui::Size size, const Icon& icon, const ui::Font& font, ui::Color text) {
   const draw::Label centred{
       .align = draw::Align::center, .vertical = draw::VerticalAlign::top, .wrap = true, .ellipsis = true};
-  const int32_t label = icon.label.empty() ? 0 : draw::measure(icon.label, font, centred, size.width).height + gap;
-  const int32_t top = std::max((size.height - side - label) / 2, 0);
+  int32_t label_height = 0;
+  if (!icon.label.empty()) label_height = gap + draw::measure(icon.label, font, centred, size.width).height;
+  const int32_t top = std::max((size.height - side - label_height) / 2, 0);
   if (icon.picture) canvas.image(*icon.picture, {(size.width - side) / 2, top, side, side});
-  canvas.label(icon.label, {0, top + side + gap, size.width, size.height - top - side - gap}, font, text, centred);
+  const int32_t label_top = top + side + gap;
+  canvas.label(icon.label, {0, label_top, size.width, size.height - label_top}, font, text, centred);
 }
 
 namespace {

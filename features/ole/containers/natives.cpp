@@ -24,7 +24,8 @@ struct Place {
   std::u16string member;
 };
 
-// What `work` answers for the control, unless it isn't shown or an argument was null.
+// Answers what `work` does for the control, unless the control isn't shown or an argument was null. After a success,
+// the place is the control's.
 template <class Work>
 int32_t answer(ObThis* s, Arguments& arguments, const std::optional<Place>& place, Work&& work) {
   const auto record = std::dynamic_pointer_cast<OleRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
@@ -32,8 +33,8 @@ int32_t answer(ObThis* s, Arguments& arguments, const std::optional<Place>& plac
   if (record && !arguments.null) {
     const std::shared_ptr<KXOLEIP> control = record->control;
     code = work(*control);
-    if (place && !code && record->obj())
-      ob_set_obinst_field(record->obj(), ids::omembeddedcontrol::parentstorage, place->object);
+    const bool has_place = code == 0 && place && record->obj();
+    if (has_place) ob_set_obinst_field(record->obj(), ids::omembeddedcontrol::parentstorage, place->object);
   }
   return arguments.answer(node_integer(code));
 }
@@ -49,7 +50,8 @@ int32_t insert(ObThis* s, Arguments& arguments, const std::optional<Place>& plac
 }
 
 std::optional<Place> place_after(ObThis* s, Arguments& arguments) {
-  return arguments.more() ? std::optional<Place>(std::in_place, s, arguments) : std::nullopt;
+  if (!arguments.more()) return {};
+  return Place(s, arguments);
 }
 
 template <class Work>
@@ -63,7 +65,8 @@ int32_t text_answer(ObThis* s, Work&& work) {
 std::u16string type_of(const OBDATA& format) {
   using namespace ids::clipboardformat;
   if (format.type == type_string && !text_of(format).empty()) return std::u16string(text_of(format));
-  switch (format.is_enumerated() ? uint16_t(format.u) : uint16_t(cfunicodetext)) {
+  const uint16_t number = format.is_enumerated() ? uint16_t(format.u) : uint16_t(cfunicodetext);
+  switch (number) {
     case cfbitmap:
     case cfdib: return u"image/png";
     case cftiff: return u"image/tiff";
@@ -80,11 +83,11 @@ int32_t get_data(ObThis* s, bool as_text) {
   const std::u16string type = type_of(arguments.any());
   RefPackage* const variable = arguments.place();
   return answer(s, arguments, {}, [&](KXOLEIP& control) -> int16_t {
-    const auto c = control.component();
-    if (!c) return -1;
+    const auto component = control.component();
+    if (!component) return -1;
     std::optional<std::string> bytes;
-    c->ask([&] {
-      const com::Ref data = com::query<IDataObject>(c->object.get());
+    component->ask([&] {
+      const com::Ref data = com::query<IDataObject>(component->object.get());
       bytes = com::data_of(data.get(), type.c_str());
       return S_OK;
     });
@@ -106,12 +109,13 @@ int32_t set_data(ObThis* s, bool as_text) {
     bytes.assign(given.begin(), given.end());
   }
   return answer(s, arguments, {}, [&](KXOLEIP& control) -> int16_t {
-    const auto c = control.component();
-    if (!c) return -1;
+    const auto component = control.component();
+    if (!component) return -1;
     const Variant array(com::byte_array(bytes));
-    const HRESULT set = c->ask([&] {
-      const com::Ref data = com::query<IDataObject>(c->object.get());
-      return data && array.vt != VT_EMPTY ? data->SetData(type.c_str(), array.parray) : E_NOINTERFACE;
+    const HRESULT set = component->ask([&]() -> HRESULT {
+      const com::Ref data = com::query<IDataObject>(component->object.get());
+      if (!data || array.vt == VT_EMPTY) return E_NOINTERFACE;
+      return data->SetData(type.c_str(), array.parray);
     });
     return FAILED(set) ? -1 : 0;
   });
@@ -144,7 +148,9 @@ int32_t fnInsertObject(ObThis* s, uint32_t count) {
 int32_t fnLinkTo(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string file(arguments.text());
-  const std::u16string item(count == 2 || count == 4 ? arguments.text() : u"");
+  // (file [, item] [, storage, member])
+  const bool names_item = count == 2 || count == 4;
+  const std::u16string item(names_item ? arguments.text() : u"");
   const std::optional<Place> place = place_after(s, arguments);
   return insert(s, arguments, place, [&](KXOLEIP& control) { return control.LinkTo(file, item); });
 }
@@ -154,7 +160,8 @@ int32_t fnOpenOle(ObThis* s, uint32_t count) {
   const std::u16string file(count == 1 ? arguments.text() : u"");
   const std::optional<Place> place = place_after(s, arguments);
   return answer(s, arguments, place, [&](KXOLEIP& control) {
-    return place ? control.Open(place->storage, place->member) : control.Open(file);
+    if (place) return control.Open(place->storage, place->member);
+    return control.Open(file);
   });
 }
 
@@ -163,19 +170,21 @@ int32_t fnOLESaveAs(ObThis* s, uint32_t count) {
   const std::u16string file(count == 1 ? arguments.text() : u"");
   const std::optional<Place> place = place_after(s, arguments);
   return answer(s, arguments, place, [&](KXOLEIP& control) {
-    return place ? control.SaveAs(place->storage, place->member) : control.SaveAs(file);
+    if (place) return control.SaveAs(place->storage, place->member);
+    return control.SaveAs(file);
   });
 }
 
+// Saving or clearing runs the component, which may close the window. So the control is held meanwhile.
 int32_t fnOLESave(ObThis* s, uint32_t) {
   return method<int16_t>(
-      s, [](OleRecord& c) { return std::shared_ptr(c.control)->Save(); }, not_shown);
+      s, [](OleRecord& record) { return std::shared_ptr(record.control)->Save(); }, not_shown);
 }
 int32_t fnOLEClear(ObThis* s, uint32_t) {
   return method<int16_t>(
       s,
-      [](OleRecord& c) {
-        std::shared_ptr(c.control)->Clear();
+      [](OleRecord& record) {
+        std::shared_ptr(record.control)->Clear();
         return 0;
       },
       not_shown);
@@ -187,20 +196,20 @@ int32_t fnActivate(ObThis* s, uint32_t) {
   enum class How : uint16_t { offsite = ids::omactivationtype::offsite, inplace = ids::omactivationtype::inplace };
   return method<int16_t>(
       s,
-      [](OleRecord& c, How how) {
-        return std::shared_ptr(c.control)->Activate(how == How::offsite ? OLEIVERB_OPEN : OLEIVERB_UIACTIVATE);
+      [](OleRecord& record, How how) {
+        return std::shared_ptr(record.control)->Activate(how == How::offsite ? OLEIVERB_OPEN : OLEIVERB_UIACTIVATE);
       },
       not_shown);
 }
 int32_t fnDoVerb(ObThis* s, uint32_t) {
   return method<int16_t>(
-      s, [](OleRecord& c, int16_t verb) { return std::shared_ptr(c.control)->Activate(verb); }, not_shown);
+      s, [](OleRecord& record, int16_t verb) { return std::shared_ptr(record.control)->Activate(verb); }, not_shown);
 }
 int32_t fnSelectObject(ObThis* s, uint32_t) {
   return method<int16_t>(
       s,
-      [](OleRecord& c, bool on) {
-        c.select(on);
+      [](OleRecord& record, bool on) {
+        record.select(on);
         return 0;
       },
       not_shown);
@@ -220,18 +229,22 @@ int32_t KXROI_ControlsysGetDocFileName(ObThis* s, uint32_t) {
 int32_t KXROI_ControlsysGetLinkItem(ObThis* s, uint32_t) {
   return text_answer(s, [](KXOLEIP& control) {
     BSTR name = nullptr;
-    if (const auto c = control.component())
-      c->ask([&] {
-        const com::Ref source = com::moniker_of(c->object.get());
-        return source ? source->GetDisplayName(&name) : S_FALSE;
+    const auto component = control.component();
+    if (component) {
+      component->ask([&]() -> HRESULT {
+        const com::Ref source = com::moniker_of(component->object.get());
+        if (!source) return S_FALSE;
+        return source->GetDisplayName(&name);
       });
+    }
     return com::take_text(name);
   });
 }
 
 int32_t KXROI_ControlsysGetObjectData(ObThis* s, uint32_t) {
   const auto record = std::dynamic_pointer_cast<OleRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
-  const std::vector<uint8_t> bytes = record ? std::shared_ptr(record->control)->GetBinary() : std::vector<uint8_t>();
+  std::vector<uint8_t> bytes;
+  if (record) bytes = std::shared_ptr(record->control)->GetBinary();
   return Arguments(s).answer(node_blob(s, bytes));
 }
 int32_t KXROI_ControlsysSetObjectData(ObThis* s, uint32_t) {
@@ -246,7 +259,7 @@ int32_t KXROI_ControlsysSetObjectData(ObThis* s, uint32_t) {
 int32_t KXROI_ControlsysGetNativePointer(ObThis* s, uint32_t) {
   Arguments arguments(s);
   RefPackage* const variable = arguments.place();
-  return answer(s, arguments, {}, [&](KXOLEIP& c) { return lend_pointer(s, c.object().get(), variable); });
+  return answer(s, arguments, {}, [&](KXOLEIP& control) { return lend_pointer(s, control.object().get(), variable); });
 }
 int32_t KXROI_ControlsysReleaseNativePointer(ObThis* s, uint32_t) {
   Arguments arguments(s);

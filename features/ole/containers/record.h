@@ -12,18 +12,19 @@ namespace kx::ole {
 
 constexpr int16_t not_shown = -99;
 
+// The control's window, with messages and events as any other control has them, and the component in it.
 class OleRecord : public CtlData, public ControlSite {
  public:
   // What has to wait its turn. lparam: kxm_omndatachange runs that event, kxm_omnrename asks a person where a link's
   // file is, 0 shows the pages of a document.
   static constexpr uint32_t notice_message = WM_USER + 0x101;
-  // A component has refused to be deactivated and is asked again. wparam: the window, lparam: a message for it if that
-  // works
+  // A component has refused to be deactivated and is asked again. wparam: the window, lparam: a message that the window
+  // gets if that works.
   static constexpr uint32_t deactivate_again = WM_USER + 0x100;
   static constexpr uint32_t component_timer = 21;
 
   const std::shared_ptr<KXOLEIP> control = std::make_shared<KXOLEIP>(*this);
-  std::u16string missing_class;  // that the window names for this control; shown as long as that is empty
+  std::u16string missing_class;  // which the window names for this control; shown as long as nothing is in it
   bool shows_focus = false;
   bool activates_on_focus = false;
   bool activates_on_double_click = false;
@@ -55,10 +56,11 @@ class OleRecord : public CtlData, public ControlSite {
 
   bool is_drag_target() const;  // a person may drop components on it
   void tell_ambient_change(DISPID);
+  // A selected component has a frame.
   void select(bool on) {
     selected_ = on;
     widget->invalidate();
-  }  // it gets a frame
+  }
   bool selected() const { return selected_; }
 
  private:
@@ -67,9 +69,9 @@ class OleRecord : public CtlData, public ControlSite {
   LCID locale() const;
   void load_stored_data();
   bool tell_of_drag(SystemEvent, const ui::Cargo&);  // false: the script refuses
-  bool is_default_ = false;
+  bool is_default_ = false;                          // the button that Enter presses
   bool selected_ = false;
-  bool is_willing_ = false;
+  bool is_willing_ = false;  // to take what is being dragged over it
 };
 
 }  // namespace kx::ole

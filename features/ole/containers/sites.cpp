@@ -15,14 +15,15 @@ constexpr uint16_t no_field = 0xFFFF;
 // The components of one window, as each of them sees the others.
 class Neighbours final : public com::Object<IOleContainer> {
  public:
-  explicit Neighbours(const std::shared_ptr<Component>& c) : link_(c) {}
+  explicit Neighbours(const std::shared_ptr<Component>& component) : link_(component) {}
   HRESULT GetObject(uint32_t index, IUnknown** out) override {
-    const std::shared_ptr<Component> c = link_.lock();
+    const std::shared_ptr<Component> component = link_.lock();
     *out = nullptr;
-    if (!c) return E_FAIL;
-    const ui::Ref<CtlData> record = FN_FindRecordOfWindowOrParent(&c->site()->shown_on());
+    if (!component) return E_FAIL;
+    const ui::Ref<CtlData> record = FN_FindRecordOfWindowOrParent(&component->site()->shown_on());
+    const ui::Ref<WindowRecord> window = record ? record->window() : nullptr;
     std::vector<Ref<IOleObject>> found;
-    if (const ui::Ref<WindowRecord> window = record ? record->window() : nullptr) collect(*window, found);
+    if (window) collect(*window, found);
     if (index >= found.size()) return S_FALSE;
     *out = found[index].take();
     return S_OK;
@@ -43,7 +44,7 @@ class Neighbours final : public com::Object<IOleContainer> {
 // set.
 class ExtendedControl final : public com::Members {
  public:
-  explicit ExtendedControl(const std::shared_ptr<Component>& c) : link_(c) {}
+  explicit ExtendedControl(const std::shared_ptr<Component>& component) : link_(component) {}
 
  private:
   enum Member { name, visible, parent, cancel, default_, x, left, y, top, width, height, hwnd };
@@ -52,6 +53,7 @@ class ExtendedControl final : public com::Members {
                                              u"left", u"y",       u"top",    u"width",  u"height",  u"hwnd"};
     return all;
   }
+  // The field of the script's object that has the property.
   static uint16_t field_of(DISPID id, bool custom) {
     switch (id) {
       case visible: return ids::omcustomcontrol::visible;
@@ -66,37 +68,40 @@ class ExtendedControl final : public com::Members {
       default: return no_field;
     }
   }
-  HRESULT call(DISPID id, Call& c) override {
+  HRESULT call(DISPID id, Call& call) override {
     const std::shared_ptr<Component> component = link_.lock();
     const ui::Ref<CtlData> record = component ? FN_GetWindowRecord(&component->site()->shown_on()) : nullptr;
     if (!record || !record->obj()) return E_FAIL;
     const bool custom = record->classId == ids::type::olecustomcontrol;
-    const bool boolean = id == visible || id == cancel || id == default_;
+    const bool is_flag = id == visible || id == cancel || id == default_;
     const uint16_t slot = field_of(id, custom);
-    if (c.put) {
-      if (c.arguments.size() != 1) return DISP_E_BADPARAMCOUNT;
-      if (slot == no_field || id == name || id == parent || id == hwnd) return DISP_E_MEMBERNOTFOUND;
-      const std::optional<Variant> number = com::changed(c.arguments[0], boolean ? VT_BOOL : VT_I4);
-      if (!number) return DISP_E_TYPEMISMATCH;
-      record->store_number(slot, boolean ? number->boolVal != 0 : number->lVal);
+    if (call.put) {
+      if (call.arguments.size() != 1) return DISP_E_BADPARAMCOUNT;
+      if (slot == no_field) return DISP_E_MEMBERNOTFOUND;
+      const std::optional<Variant> value = com::changed(call.arguments[0], is_flag ? VT_BOOL : VT_I4);
+      if (!value) return DISP_E_TYPEMISMATCH;
+      if (is_flag) record->store_number(slot, value->boolVal != 0);
+      else record->store_number(slot, value->lVal);
       record->field_assigned(slot);
       return S_OK;
     }
-    if (id == name) return c.answer(Variant(record->obj()->getClassName()));
-    if (id == parent) return c.answer(Variant(Ref<IDispatch>()));
-    if (id == hwnd) return c.answer(Variant(int32_t(record->widget->handle())));
+    if (id == name) return call.answer(Variant(record->obj()->getClassName()));
+    if (id == parent) return call.answer(Variant(Ref<IDispatch>()));
+    if (id == hwnd) return call.answer(Variant(int32_t(record->widget->handle())));
     if (slot == no_field) return DISP_E_MEMBERNOTFOUND;
-    return c.answer(boolean ? Variant::boolean(record->flag(slot)) : Variant(record->number(slot)));
+    if (is_flag) return call.answer(Variant::boolean(record->flag(slot)));
+    return call.answer(Variant(record->number(slot)));
   }
   const ComponentLink link_;
 };
 
 }  // namespace
 
+// Only a document that fills its control finds the interface by which it shows its pages.
 HRESULT ClientSite::QueryInterface(const IID* id, void** out) {
   if (id && out && *id == IOleDocumentSite::iid) {
-    const std::shared_ptr<Component> c = link_.lock();
-    if (!c || c->owner()->display_type() != ids::omdisplaytype::displayasactivexdocument) {
+    const std::shared_ptr<Component> component = link_.lock();
+    if (!component || component->owner()->display_type() != ids::omdisplaytype::displayasactivexdocument) {
       *out = nullptr;
       return E_NOINTERFACE;
     }
@@ -108,52 +113,54 @@ HRESULT ClientSite::QueryInterface(const IID* id, void** out) {
 
 // The script hears of it in its turn, not in the middle of what the component does.
 void ClientSite::OnDataChange() {
-  if (const auto c = link_.lock()) c->site()->shown_on().post(OleRecord::notice_message, 0, kxm_omndatachange);
+  if (const auto component = link_.lock())
+    component->site()->shown_on().post(OleRecord::notice_message, 0, kxm_omndatachange);
 }
 
 void ClientSite::OnViewChange() {
-  const auto c = link_.lock();
-  if (!c || c->drawing) return;
-  if (c->site()->notify(kxm_omnviewchange) >= 0) Invalidate(nullptr);
+  const auto component = link_.lock();
+  if (!component || component->drawing) return;
+  if (component->site()->notify(kxm_omnviewchange) >= 0) Invalidate(nullptr);
 }
 
 void ClientSite::OnRename() {
-  if (const auto c = link_.lock()) c->site()->notify(kxm_omnrename);
+  if (const auto component = link_.lock()) component->site()->notify(kxm_omnrename);
 }
 void ClientSite::OnSave() {
-  if (const auto c = link_.lock()) c->site()->notify(kxm_omnsave);
+  if (const auto component = link_.lock()) component->site()->notify(kxm_omnsave);
 }
 void ClientSite::OnClose() {
-  if (const auto c = link_.lock()) c->site()->notify(kxm_omnclose);
+  if (const auto component = link_.lock()) component->site()->notify(kxm_omnclose);
 }
 
 // ---- IOleClientSite
 
 HRESULT ClientSite::SaveObject() {
-  const auto c = link_.lock();
-  if (!c) return E_FAIL;
-  const auto owner = c->owner()->shared_from_this();
-  c->site()->notify(kxm_omnsaveobject);
-  if (!c->site()) return S_OK;  // the script has closed the window
+  const auto component = link_.lock();
+  if (!component) return E_FAIL;
+  const auto owner = component->owner()->shared_from_this();
+  component->site()->notify(kxm_omnsaveobject);
+  if (!component->site()) return S_OK;  // the script has closed the window
   return owner->Save() ? E_FAIL : S_OK;
 }
 
 HRESULT ClientSite::GetContainer(IOleContainer** out) {
-  const auto c = link_.lock();
+  const auto component = link_.lock();
   *out = nullptr;
-  if (!c) return E_FAIL;
-  *out = Ref<IOleContainer>(new Neighbours(c)).take();
+  if (!component) return E_FAIL;
+  *out = Ref<IOleContainer>(new Neighbours(component)).take();
   return S_OK;
 }
 
 HRESULT ClientSite::ShowObject() { return Invalidate(nullptr); }
 HRESULT ClientSite::OnShowWindow(int32_t) { return Invalidate(nullptr); }
 
+// The component wants another size, which it tells when it is asked.
 HRESULT ClientSite::RequestNewObjectLayout() {
-  const auto c = link_.lock();
-  if (!c || !c->object) return E_FAIL;
+  const auto component = link_.lock();
+  if (!component || !component->object) return E_FAIL;
   SIZE size{};
-  const HRESULT known = Ref(c->object)->GetExtent(&size);
+  const HRESULT known = Ref(component->object)->GetExtent(&size);
   if (FAILED(known)) return known;
   const RECT wanted{0, 0, size.width, size.height};
   return OnPosRectChange(&wanted);
@@ -162,122 +169,128 @@ HRESULT ClientSite::RequestNewObjectLayout() {
 // ---- IOleInPlaceSite
 
 HRESULT ClientSite::GetWindow(uint32_t* handle) {
-  const auto c = link_.lock();
-  if (!c) return E_FAIL;
-  *handle = c->site()->shown_on().handle();
+  const auto component = link_.lock();
+  if (!component) return E_FAIL;
+  *handle = component->site()->shown_on().handle();
   return S_OK;
 }
 
 HRESULT ClientSite::CanInPlaceActivate() {
-  const auto c = link_.lock();
-  if (!c || c->site()->shown_on().ended()) return E_FAIL;
-  const bool is_icon = !c->control && c->owner()->display_type() == ids::omdisplaytype::displayasicon;
-  return c->link || is_icon ? S_FALSE : S_OK;
+  const auto component = link_.lock();
+  if (!component || component->site()->shown_on().ended()) return E_FAIL;
+  if (component->link) return S_FALSE;
+  const bool is_icon = !component->control && component->owner()->display_type() == ids::omdisplaytype::displayasicon;
+  return is_icon ? S_FALSE : S_OK;
 }
 
 HRESULT ClientSite::OnInPlaceActivate() {
-  const auto c = link_.lock();
-  if (!c || !c->object) return E_FAIL;
-  c->in_place = com::query<IOleInPlaceObject>(c->object.get());
-  return c->in_place ? S_OK : E_FAIL;
+  const auto component = link_.lock();
+  if (!component || !component->object) return E_FAIL;
+  component->in_place = com::query<IOleInPlaceObject>(component->object.get());
+  return component->in_place ? S_OK : E_FAIL;
 }
 
 HRESULT ClientSite::OnUIActivate() {
-  const auto c = link_.lock();
-  if (!c || !c->in_place) return E_FAIL;
-  c->ui_active = true;
-  if (!c->control) enter_frame(c, {});
-  return c->site() ? S_OK : E_FAIL;
+  const auto component = link_.lock();
+  if (!component || !component->in_place) return E_FAIL;
+  component->ui_active = true;
+  if (!component->control) enter_frame(component, {});
+  return component->site() ? S_OK : E_FAIL;
 }
 
+// The component may paint on the whole control.
 HRESULT ClientSite::GetWindowContext(IOleInPlaceFrame** frame, RECT* position, RECT* clip) {
-  const auto c = link_.lock();
-  if (!c) return E_FAIL;
-  const ui::Rect area = c->site()->shown_on().client();
-  if (frame) *frame = in_place_frame(c).take();
+  const auto component = link_.lock();
+  if (!component) return E_FAIL;
+  const ui::Rect area = component->site()->shown_on().client();
+  if (frame) *frame = in_place_frame(component).take();
   for (RECT* const rect : {position, clip})
     if (rect) *rect = {0, 0, area.width, area.height};
   return S_OK;
 }
 
 HRESULT ClientSite::OnUIDeactivate() {
-  const auto c = link_.lock();
-  if (!c) return E_FAIL;
-  c->ui_active = false;
-  leave_frame(*c);
+  const auto component = link_.lock();
+  if (!component) return E_FAIL;
+  component->ui_active = false;
+  leave_frame(*component);
   return Invalidate(nullptr);
 }
 
+// The component has left its place, and takes its menus, its caret and its bars along.
 HRESULT ClientSite::OnInPlaceDeactivate() {
-  const auto c = link_.lock();
-  if (!c) return E_FAIL;
-  leave_frame(*c);
-  c->ui_active = false;
-  c->in_place = {};
-  c->ui_object = {};
-  if (const Ref view = c->pages) {
+  const auto component = link_.lock();
+  if (!component) return E_FAIL;
+  leave_frame(*component);
+  component->ui_active = false;
+  component->in_place = {};
+  component->ui_object = {};
+  if (const Ref view = component->pages) {
     view->Show(0);
     view->UIActivate(0);
   }
-  ui::Widget& widget = c->site()->shown_on();
+  ui::Widget& widget = component->site()->shown_on();
   widget.set_caret({});
   widget.invalidate();
   return S_OK;
 }
 
 HRESULT ClientSite::OnPosRectChange(const RECT* wanted) {
-  const auto c = link_.lock();
-  if (!c) return E_FAIL;
+  const auto component = link_.lock();
+  if (!component) return E_FAIL;
   if (!wanted) return E_POINTER;
-  c->site()->place_changed({wanted->x, wanted->y, wanted->width, wanted->height});
+  component->site()->place_changed({wanted->x, wanted->y, wanted->width, wanted->height});
   return S_OK;
 }
 
 HRESULT ClientSite::DeactivateAndUndo() {
-  const auto c = link_.lock();
-  return c && c->InPlaceDeactivate() ? S_OK : E_FAIL;
+  const auto component = link_.lock();
+  if (!component) return E_FAIL;
+  return component->InPlaceDeactivate() ? S_OK : E_FAIL;
 }
 
+// Without a part everything is painted again, the component's bars too.
 HRESULT ClientSite::Invalidate(const RECT* part) {
-  const auto c = link_.lock();
-  if (!c) return E_FAIL;
+  const auto component = link_.lock();
+  if (!component) return E_FAIL;
   std::optional<ui::Rect> damage;
   if (part) damage = {part->x, part->y, part->width, part->height};
-  else c->InvalidateBars();
-  c->site()->shown_on().invalidate(damage);
+  else component->InvalidateBars();
+  component->site()->shown_on().invalidate(damage);
   return S_OK;
 }
 
 HRESULT ClientSite::SetFocus(int32_t focus) {
-  const auto c = link_.lock();
-  if (!c || c->drawing) return E_FAIL;
-  const ui::Ref<ui::Widget> widget = c->site()->shown_on().ref();
-  if (focus) widget->focus();
-  return focus && !widget->focused() ? S_FALSE : S_OK;
+  const auto component = link_.lock();
+  if (!component || component->drawing) return E_FAIL;
+  const ui::Ref<ui::Widget> widget = component->site()->shown_on().ref();
+  if (!focus) return S_OK;
+  widget->focus();
+  return widget->focused() ? S_OK : S_FALSE;
 }
 
 HRESULT ClientSite::SetCapture(int32_t capture) {
-  const auto c = link_.lock();
-  if (!c || c->drawing) return E_FAIL;
-  ui::Widget& widget = c->site()->shown_on();
+  const auto component = link_.lock();
+  if (!component || component->drawing) return E_FAIL;
+  ui::Widget& widget = component->site()->shown_on();
   if (capture) widget.capture_mouse();
   else widget.release_mouse();
   return S_OK;
 }
 
 HRESULT ClientSite::SetCaret(const RECT* at) {
-  const auto c = link_.lock();
-  if (!c) return E_FAIL;
+  const auto component = link_.lock();
+  if (!component) return E_FAIL;
   std::optional<ui::Rect> caret;
   if (at) caret = {at->x, at->y, at->width, at->height};
-  c->site()->shown_on().set_caret(caret);
+  component->site()->shown_on().set_caret(caret);
   return S_OK;
 }
 
 HRESULT ClientSite::SetTimer(uint32_t milliseconds) {
-  const auto c = link_.lock();
-  if (!c) return E_FAIL;
-  ui::Widget& widget = c->site()->shown_on();
+  const auto component = link_.lock();
+  if (!component) return E_FAIL;
+  ui::Widget& widget = component->site()->shown_on();
   if (milliseconds) widget.start_timer(OleRecord::component_timer, milliseconds);
   else widget.stop_timer(OleRecord::component_timer);
   return S_OK;
@@ -286,33 +299,34 @@ HRESULT ClientSite::SetTimer(uint32_t milliseconds) {
 // ---- IOleControlSite
 
 HRESULT ClientSite::OnControlInfoChanged() {
-  const auto c = link_.lock();
-  if (!c) return E_FAIL;
-  c->ReadControlInfo();
+  const auto component = link_.lock();
+  if (!component) return E_FAIL;
+  component->ReadControlInfo();
   return S_OK;
 }
 
+// The locks count. A deactivation that was refused because of them follows after the last one.
 HRESULT ClientSite::LockInPlaceActive(int32_t lock) {
-  const auto c = link_.lock();
-  if (!c) return E_FAIL;
+  const auto component = link_.lock();
+  if (!component) return E_FAIL;
   if (lock) {
-    ++c->in_place_locks;
+    ++component->in_place_locks;
     return S_OK;
   }
-  if (c->in_place_locks == 0) return S_OK;
-  --c->in_place_locks;
-  if (c->in_place_locks == 0 && c->deactivation_waits) {
-    c->deactivation_waits = false;
-    c->InPlaceDeactivate();
+  if (component->in_place_locks == 0) return S_OK;
+  --component->in_place_locks;
+  if (component->in_place_locks == 0 && component->deactivation_waits) {
+    component->deactivation_waits = false;
+    component->InPlaceDeactivate();
   }
   return S_OK;
 }
 
 HRESULT ClientSite::GetExtendedControl(IDispatch** out) {
-  const auto c = link_.lock();
+  const auto component = link_.lock();
   *out = nullptr;
-  if (!c) return E_FAIL;
-  *out = Ref<IDispatch>(new ExtendedControl(c)).take();
+  if (!component) return E_FAIL;
+  *out = Ref<IDispatch>(new ExtendedControl(component)).take();
   return S_OK;
 }
 
@@ -325,41 +339,42 @@ HRESULT ClientSite::TransformCoords(POINT* point, uint32_t to) {
 }
 
 HRESULT ClientSite::ShowPropertyFrame() {
-  const auto c = link_.lock();
-  if (!c || c->drawing) return E_FAIL;
-  return c->owner()->ShowPropertyFrame();
+  const auto component = link_.lock();
+  if (!component || component->drawing) return E_FAIL;
+  return component->owner()->ShowPropertyFrame();
 }
 
 // ---- IPropertyNotifySink
 
 HRESULT ClientSite::OnChanged(DISPID id) {
-  const auto c = link_.lock();
-  if (!c) return E_FAIL;
-  c->PropertyNotice(id, false);
+  const auto component = link_.lock();
+  if (!component) return E_FAIL;
+  component->PropertyNotice(id, false);
   return S_OK;
 }
 HRESULT ClientSite::OnRequestEdit(DISPID id) {
-  const auto c = link_.lock();
-  if (!c) return E_FAIL;
-  return c->PropertyNotice(id, true);
+  const auto component = link_.lock();
+  if (!component) return E_FAIL;
+  return component->PropertyNotice(id, true);
 }
 
 // ---- IOleDocumentSite
 
+// The document's pages fill the control, and are scrolled as they were when it was saved.
 HRESULT ClientSite::ActivateMe(IOleDocumentView* given) {
-  const auto c = link_.lock();
-  if (!c || !c->object) return E_FAIL;
-  Ref view(given ? given : c->pages.get());
-  Ref<IStream> state = c->owner()->view_state();
+  const auto component = link_.lock();
+  if (!component || !component->object) return E_FAIL;
+  Ref view(given ? given : component->pages.get());
+  Ref<IStream> state = component->owner()->view_state();
   if (view) {
     view->SetInPlaceSite(this);
     if (state) view->ApplyViewState(state.get());
-  } else if (const Ref document = com::query<IOleDocument>(c->object.get())) {
+  } else if (const Ref document = com::query<IOleDocument>(component->object.get())) {
     document->CreateView(this, state.get(), view.out());
   }
   if (!view) return E_FAIL;
-  c->pages = view;
-  const ui::Rect area = c->site()->shown_on().client();
+  component->pages = view;
+  const ui::Rect area = component->site()->shown_on().client();
   const RECT whole{0, 0, area.width, area.height};
   view->UIActivate(1);
   view->SetRect(&whole);
@@ -373,9 +388,9 @@ HRESULT ClientSite::Invoke(DISPID id, const IID* null, LCID, uint16_t flags, DIS
                            uint32_t*) {
   if (null && *null != IID_NULL) return E_INVALIDARG;
   if (flags & DISPATCH_METHOD || !result) return DISP_E_MEMBERNOTFOUND;
-  const auto c = link_.lock();
-  if (!c) return E_FAIL;
-  Variant value = c->site()->ambient(id);
+  const auto component = link_.lock();
+  if (!component) return E_FAIL;
+  Variant value = component->site()->ambient(id);
   if (value.vt == VT_EMPTY) return DISP_E_MEMBERNOTFOUND;
   *result = value.take();
   return S_OK;

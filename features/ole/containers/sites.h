@@ -9,10 +9,12 @@ namespace kx::ole {
 // The Component, as long as there is one and it is asked on its own thread.
 class ComponentLink {
  public:
-  explicit ComponentLink(const std::shared_ptr<Component>& c) : component_(c) {}
+  explicit ComponentLink(const std::shared_ptr<Component>& component) : component_(component) {}
   std::shared_ptr<Component> lock() const {
-    std::shared_ptr<Component> c = thread_ == std::this_thread::get_id() ? component_.lock() : nullptr;
-    return c && c->site() ? c : nullptr;
+    if (thread_ != std::this_thread::get_id()) return nullptr;
+    std::shared_ptr<Component> component = component_.lock();
+    if (!component || !component->site()) return nullptr;
+    return component;
   }
 
  private:
@@ -24,7 +26,7 @@ class ComponentLink {
 class ClientSite final : public com::Object<IOleClientSite, IAdviseSink, IOleInPlaceSite, IOleControlSite,
                                             IPropertyNotifySink, IOleDocumentSite, com::UntypedDispatch> {
  public:
-  explicit ClientSite(const std::shared_ptr<Component>& c) : link_(c) {}
+  explicit ClientSite(const std::shared_ptr<Component>& component) : link_(component) {}
   HRESULT QueryInterface(const IID*, void** out) override;
 
   void OnDataChange() override;
@@ -75,9 +77,10 @@ class ClientSite final : public com::Object<IOleClientSite, IAdviseSink, IOleInP
   const ComponentLink link_;
 };
 
+// Where a control's events arrive. Each goes on to the event of the script that has its name.
 class EventSink final : public com::Object<com::UntypedDispatch> {
  public:
-  explicit EventSink(const std::shared_ptr<Component>& c) : link_(c) {}
+  explicit EventSink(const std::shared_ptr<Component>& component) : link_(component) {}
   HRESULT QueryInterface(const IID*, void** out) override;
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const*, uint32_t, LCID, DISPID*) override { return E_NOTIMPL; }
   HRESULT Invoke(DISPID, const IID*, LCID, uint16_t flags, DISPPARAMS*, VARIANT*, EXCEPINFO*, uint32_t*) override;
@@ -86,11 +89,11 @@ class EventSink final : public com::Object<com::UntypedDispatch> {
   const ComponentLink link_;
 };
 
-// The window whose bar shows a component's menus: the sheet, else the one without a parent.
-ui::Ref<WindowRecord> menu_window(ControlSite&);
+// The window whose bar shows a component's menus: the sheet, else the one without a parent. Null without a site.
+ui::Ref<WindowRecord> menu_window(ControlSite*);
 Ref<IOleInPlaceFrame> in_place_frame(const std::shared_ptr<Component>&);
-bool enter_frame(const std::shared_ptr<Component>&,
-                 std::span<const OLEMENUITEM> menus);  // in place of those from before
-void leave_frame(Component&);                          // takes the component's menus and bars out of it
+// The frame shows these menus in place of those that the component had in it before.
+bool enter_frame(const std::shared_ptr<Component>&, std::span<const OLEMENUITEM> menus);
+void leave_frame(Component&);  // takes the component's menus and bars out of it
 
 }  // namespace kx::ole

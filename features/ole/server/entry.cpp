@@ -11,7 +11,7 @@ namespace {
 class Factory;
 thread_local std::vector<Factory*> factories;  // that somebody holds: one for each class
 
-// Every object gets a session of its own.
+// Makes the objects of one class. Each gets a session of its own.
 class Factory final : public com::Object<IClassFactory> {
  public:
   explicit Factory(const CLSID& id) : id(id), list_(factories) { list_.push_back(this); }
@@ -23,12 +23,15 @@ class Factory final : public com::Object<IClassFactory> {
     *out = nullptr;
     if (id == CLSID_PainterPropertyPage) return new_property_page()->QueryInterface(wanted, out);
     const Ref session(new Session);
-    const Ref<IDispatch> made = id == CLSID_QuarvelstoneApplication ? session.get() : session->CreateObjectInstance(id);
-    return made ? made->QueryInterface(wanted, out) : E_OUTOFMEMORY;
+    if (id == CLSID_QuarvelstoneApplication) return session->QueryInterface(wanted, out);
+    const Ref<IDispatch> made = session->CreateObjectInstance(id);
+    if (!made) return E_OUTOFMEMORY;
+    return made->QueryInterface(wanted, out);
   }
   HRESULT LockServer(int32_t lock) override {
     int32_t& locks = thread_counts().locks;
-    locks = std::max(0, locks + (lock ? 1 : -1));
+    if (lock) ++locks;
+    else if (locks > 0) --locks;
     return S_OK;
   }
 
@@ -44,23 +47,30 @@ class Factory final : public com::Object<IClassFactory> {
 using namespace kx;
 using namespace kx::ole;
 
+// Whoever wants an object of a class first gets its factory here.
 HRESULT DllGetClassObject(const CLSID* id, const IID* wanted, void** out) {
   if (!id || !wanted || !out) return E_POINTER;
   *out = nullptr;
-  if (*id != CLSID_QuarvelstoneApplication && *id != CLSID_PainterPropertyPage &&
-      com::class_value(com::class_key(*id) + u"\\Quarvelstone\\ClassName").value_or(u"").empty())
-    return E_FAIL;
+  const bool is_built_in = *id == CLSID_QuarvelstoneApplication || *id == CLSID_PainterPropertyPage;
+  if (!is_built_in) {
+    const auto script_class = com::class_value(com::class_key(*id) + u"\\Quarvelstone\\ClassName");
+    if (script_class.value_or(u"").empty()) return E_FAIL;
+  }
   const auto known = std::ranges::find(factories, *id, &Factory::id);
-  return Ref(known != factories.end() ? *known : new Factory(*id))->QueryInterface(wanted, out);
+  const Ref factory(known == factories.end() ? new Factory(*id) : *known);
+  return factory->QueryInterface(wanted, out);
 }
 
 HRESULT DllCanUnloadNow() {
   const ThreadCounts& counts = thread_counts();
-  return counts.locks || counts.sessions || counts.connections || !factories.empty() ? S_FALSE : S_OK;
+  if (counts.locks || counts.sessions || counts.connections) return S_FALSE;
+  if (!factories.empty()) return S_FALSE;
+  return S_OK;
 }
 
 namespace {
 
+// The unnamed value of a key.
 bool enter(const std::u16string& key, std::u16string_view text) {
   return registry().set(u"HKEY_CLASSES_ROOT\\" + key, u"", registry_text(text));
 }
@@ -72,12 +82,14 @@ bool register_type_library(ITypeLib& library, const char* file) {
   std::error_code ignored;
   std::filesystem::create_directories(path.parent_path(), ignored);
   const std::u16string name = to_utf16(path.string());
-  return enter(key, library.GetLibAttr()->documentation) && enter(key + u"\\0\\Win32", name) &&
-         enter(key + u"\\9\\Win32", name) && SUCCEEDED(SaveTypeLib(&library, name.c_str()));
+  if (!enter(key, library.GetLibAttr()->documentation)) return false;
+  if (!enter(key + u"\\0\\Win32", name) || !enter(key + u"\\9\\Win32", name)) return false;
+  return SUCCEEDED(SaveTypeLib(&library, name.c_str()));
 }
 
 }  // namespace
 
+// Writes down where the classes of this library are found, and what they can do.
 HRESULT DllRegisterServer() {
   const std::u16string id = com::text_of(CLSID_QuarvelstoneApplication);
   const std::u16string own = u"CLSID\\" + id;
@@ -93,17 +105,19 @@ HRESULT DllRegisterServer() {
       {own + u"\\TypeLib", com::text_of(session_library_id)},
       {u"CLSID\\" + com::text_of(CLSID_PainterPropertyPage) + u"\\InProcServer32", u"kxvm100.dll"}};
   // clang-format on
-  bool done = registry().set(u"HKEY_CLASSES_ROOT\\" + own + u"\\InProcServer32", u"ThreadingModel",
-                             registry_text(u"Apartment"));
-  for (const auto& [key, text] : rows) done = done && enter(key, text);
+  const std::u16string server_key = u"HKEY_CLASSES_ROOT\\" + own + u"\\InProcServer32";
+  if (!registry().set(server_key, u"ThreadingModel", registry_text(u"Apartment"))) return E_ACCESSDENIED;
+  for (const auto& [key, text] : rows)
+    if (!enter(key, text)) return E_ACCESSDENIED;
   // Windows are offered by the application that has them, so there is no library.
   const std::pair<std::u16string, CLSID> windows[] = {{u"Quarvelstone.Windows", CLSID_RuntimeWindows},
                                                       {u"Quarvelstone.Grid", CLSID_RuntimeGrid},
                                                       {u"Quarvelstone.RichText", CLSID_RuntimeRichText}};
-  for (const auto& [program_name, window_id] : windows)
-    done = done && enter(program_name + u"\\CLSID", com::text_of(window_id)) &&
-           enter(com::class_key(window_id) + u"\\TypeLib", com::text_of(windows_library_id));
-  done = done && register_type_library(*session_type_library().get(), "KXAEN100.TLB") &&
-         register_type_library(*windows_type_library().get(), "KXWIN100.TLB");
-  return done ? S_OK : E_ACCESSDENIED;
+  for (const auto& [program_name, window_id] : windows) {
+    if (!enter(program_name + u"\\CLSID", com::text_of(window_id))) return E_ACCESSDENIED;
+    if (!enter(com::class_key(window_id) + u"\\TypeLib", com::text_of(windows_library_id))) return E_ACCESSDENIED;
+  }
+  if (!register_type_library(*session_type_library().get(), "KXAEN100.TLB")) return E_ACCESSDENIED;
+  if (!register_type_library(*windows_type_library().get(), "KXWIN100.TLB")) return E_ACCESSDENIED;
+  return S_OK;
 }

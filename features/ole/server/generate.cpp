@@ -11,6 +11,8 @@ namespace kx::ole {
 namespace {
 
 using Text = std::u16string;
+
+// What both functions answer when they can't write their file.
 enum Failure {
   no_file_name = -2,
   not_written = -3,
@@ -22,7 +24,8 @@ enum Failure {
   no_registry_file = -36
 };
 
-Text text_in(const Variant& v) { return Text(com::text_of(v.bstrVal)); }
+Text text_in(const Variant& argument) { return Text(com::text_of(argument.bstrVal)); }
+
 // In a registration file, a text with a control character would end its line, and what follows would be a key of its
 // own.
 bool breaks_line(std::u16string_view text) {
@@ -31,13 +34,19 @@ bool breaks_line(std::u16string_view text) {
 
 Text in_quotes(std::u16string_view text) {
   Text result = u"\"";
-  for (const char16_t c : text) result.append(c == u'"' || c == u'\\', u'\\') += c;
+  for (const char16_t c : text) {
+    if (c == u'"' || c == u'\\') result += u'\\';
+    result += c;
+  }
   return result + u"\"\r\n";
 }
+
+// A key with its unnamed value. The message is the beginning of such a line, up to the path.
 Text key(const Text& path, std::u16string_view value) {
   return Text(message_text(8050)) + path + u"]\r\n@=" + in_quotes(value);
 }
 Text heading(int message) { return u"\r\n" + Text(message_text(message)) + u"\r\n"; }
+// The file is in UTF-16.
 std::string stored(const Text& text) { return {reinterpret_cast<const char*>(text.data()), text.size() * 2}; }
 
 // The functions of a class's interface. The tables point into the lists here.
@@ -54,18 +63,21 @@ class Interface {
   std::vector<FUNCDESC> functions;
 
  private:
-  VARTYPE variant_type(const OBDATA& n) const {
-    if (n.type == type_void) return VT_VOID;
-    if (n.type == type_blob) return n.is_array() ? VT_VARIANT : VT_ARRAY | VT_UI1;
-    if (!n.is_class()) return KXOLE_TypeToVarType(n.type);
-    return ot_type_node_flags(s_, class_handle(n.group, n.type)) & flag_enumerated ? VT_I2 : VT_DISPATCH;
+  VARTYPE variant_type(const OBDATA& declared) const {
+    if (declared.type == type_void) return VT_VOID;
+    if (declared.type == type_blob) return declared.is_array() ? VT_VARIANT : VT_ARRAY | VT_UI1;
+    if (!declared.is_class()) return KXOLE_TypeToVarType(declared.type);
+    const bool enumerated = ot_type_node_flags(s_, class_handle(declared.group, declared.type)) & flag_enumerated;
+    return enumerated ? VT_I2 : VT_DISPATCH;
   }
 
+  // A property that can be read and written is two functions in a type library.
   void add_property(const Symbol& symbol, DISPID id) {
     TYPEDESC type{variant_type(symbol.field.value)};
     if (symbol.field.bounds) {
       std::vector<SAFEARRAYBOUND>& bounds = bounds_.emplace_back();
-      for (const ArrayBound& b : symbol.field.bounds->bounds) bounds.push_back({uint32_t(b.extent()), b.lower});
+      for (const ArrayBound& bound : symbol.field.bounds->bounds)
+        bounds.push_back({uint32_t(bound.extent()), bound.lower});
       if (symbol.field.bounds->unbounded) bounds = {{0, 1}};
       type = {VT_CARRAY, type.vt, 0, uint32_t(bounds.size()), bounds.data()};
     }
@@ -75,17 +87,20 @@ class Interface {
     functions.push_back({symbol.name.c_str(), id, INVOKE_PROPERTYPUT, 1, value, {u"", {VT_VOID}}});
   }
 
+  // A `ref` parameter is a pointer, through which the client gets the value back.
   void add_function(Symbol& symbol, DISPID id) {
     const RT_ROUTINE_INFO& routine = symbol.routine;
     std::vector<ELEMDESC>& parameters = parameters_.emplace_back();
     for (const OBDATA& declared : routine.arguments) {
-      const VARTYPE type = variant_type(declared) | (declared.is_array() ? VT_ARRAY : 0);
+      VARTYPE type = variant_type(declared);
+      if (declared.is_array()) type |= VT_ARRAY;
       const OLECHAR* const name = routine.argument_names[parameters.size()].c_str();
       if (declared.is_reference()) parameters.push_back({name, {VT_PTR, type}, PARAMFLAG_FIN | PARAMFLAG_FOUT});
       else parameters.push_back({name, {type}, PARAMFLAG_FIN});
     }
-    if (std::ranges::any_of(functions, [&](const FUNCDESC& f) { return same_name(f.name, symbol.name); }))
-      symbol.name += u"@" + longlong_text(id);
+    // A library has each name once, so further functions of one name get their number behind it.
+    const auto has_name = [&](const FUNCDESC& other) { return same_name(other.name, symbol.name); };
+    if (std::ranges::any_of(functions, has_name)) symbol.name += u"@" + longlong_text(id);
     const TYPEDESC result{variant_type(make_node(0, 0, routine.return_type, routine.group_id))};
     functions.push_back({symbol.name.c_str(),
                          id,
@@ -97,20 +112,22 @@ class Interface {
 
   ObThis* const s_;
   std::vector<Symbol> symbols_;
+  // In deques, which don't move what is in them.
   std::deque<std::vector<ELEMDESC>> parameters_;
   std::deque<std::vector<SAFEARRAYBOUND>> bounds_;
 };
 
 }  // namespace
 
-int32_t Session::GenerateRegFile(std::span<const Variant> a) const {
-  const Text id = text_in(a[0]);
-  const Text class_name = text_in(a[1]);
-  const Text name = text_in(a[2]);
-  const Text description = text_in(a[5]);
+// The arguments have the order that session.cpp declares under `reg_file`.
+int32_t Session::GenerateRegFile(std::span<const Variant> given) const {
+  const Text id = text_in(given[0]);
+  const Text class_name = text_in(given[1]);
+  const Text name = text_in(given[2]);
+  const Text description = text_in(given[5]);
   GUID class_guid;
-  const Text file = text_in(a[6]);
-  const Text versioned = name + u"." + longlong_text(a[3].iVal);
+  const Text file = text_in(given[6]);
+  const Text versioned = name + u"." + longlong_text(given[3].iVal);
   const Text own = u"CLSID\\" + id;
   if (file.empty()) return no_file_name;
   if (breaks_line(id + class_name + name + description + libraries_)) return wrong_text;
@@ -130,14 +147,19 @@ int32_t Session::GenerateRegFile(std::span<const Variant> a) const {
   return replace_file(native_path(file), stored(text)) ? 0 : not_written;
 }
 
-int32_t Session::GenerateTypeLib(std::span<const Variant> a) {
-  const Text id = text_in(a[0]);
-  const Text name = text_in(a[1]);
-  const Text description = text_in(a[6]);
-  const Text help = text_in(a[8]);
-  const Text library_id = text_in(a[9]);
-  const Text file = text_in(a[10]);
-  const std::string registry_file = native_path(text_in(a[11]));
+// The arguments have the order that session.cpp declares under `type_lib`. The registration file exists already, and
+// gets the lines for the library.
+int32_t Session::GenerateTypeLib(std::span<const Variant> given) {
+  const Text id = text_in(given[0]);
+  const Text name = text_in(given[1]);
+  const uint32_t locale = given[3].ulVal;
+  const uint16_t major_version = given[4].uiVal;
+  const Text description = text_in(given[6]);
+  const uint32_t help_context = given[7].ulVal;
+  const Text help = text_in(given[8]);
+  const Text library_id = text_in(given[9]);
+  const Text file = text_in(given[10]);
+  const std::string registry_file = native_path(text_in(given[11]));
   GUID class_guid;
   GUID library_guid;
   if (file.empty()) return no_file_name;
@@ -145,15 +167,21 @@ int32_t Session::GenerateTypeLib(std::span<const Variant> a) {
   if (FAILED(CLSIDFromString(library_id.c_str(), &library_guid))) return wrong_library_id;
   if (FAILED(CLSIDFromString(id.c_str(), &class_guid))) return wrong_class_id;
 
+  // Only an object tells its functions, so one is made for a moment.
   std::optional<Interface> interface;
-  if (StartRuntime())
-    run([&] {
+  if (StartRuntime()) {
+    run([&]() -> HRESULT {
       const KeptValue sample(runtime_, create(name));
-      if (sample.value.object) interface.emplace(runtime_, BuildSymbolTable(runtime_, sample.value.object));
-      return sample.value.object ? sample.value.object->destroy(true) : S_OK;
+      if (!sample.value.object) return S_OK;
+      interface.emplace(runtime_, BuildSymbolTable(runtime_, sample.value.object));
+      if (!sample.value.object) return S_OK;
+      return sample.value.object->destroy(true);
     });
+  }
   if (!interface) return no_instance;
 
+  // Three types: the functions as an interface that nobody sees, the one for scripts that is based on it, and the
+  // class.
   const Text hidden = u"I" + name;
   const Text shown = u"D" + name;
   const IMPLDESC of_hidden[] = {{HREF_IUNKNOWN, 0}};
@@ -164,18 +192,19 @@ int32_t Session::GenerateTypeLib(std::span<const Variant> a) {
        interface->functions.data(), 0, nullptr, 1, of_hidden},
       {shown.c_str(), description.c_str(), com::new_id(), TKIND_DISPATCH, 0, 0, nullptr, 0, nullptr, 2, of_shown},
       {name.c_str(), description.c_str(), class_guid, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 2, of_class}};
-  const TLIBATTR library{name.c_str(), description.c_str(), library_guid, a[4].uiVal, 0, a[3].ulVal, 3,
-                         types,        help.c_str(),        a[7].ulVal};
+  const TLIBATTR library{name.c_str(), description.c_str(), library_guid, major_version, 0, locale, 3,
+                         types,        help.c_str(),        help_context};
   if (!replace_file(native_path(file), com::type_library_bytes(library))) return not_saved;
 
-  const Text version = longlong_text(a[4].iVal) + u".0";
+  const Text version = longlong_text(given[4].iVal) + u".0";
   const Text own = u"TypeLib\\" + library_id + u"\\" + version;
   Text text = heading(8065) + key(u"CLSID\\" + id + u"\\TypeLib", library_id);
-  if (a[4].iVal != 1) text += key(u"CLSID\\" + id + u"\\Version", version);  // else nobody would look for this one
+  if (major_version != 1) text += key(u"CLSID\\" + id + u"\\Version", version);  // without it, clients look for 1.0
   text += key(own, Text(message_text(8067)) + description);
-  text += key(own + format_text(u"\\%X", a[3].ulVal) + Text(message_text(8068)), file);
+  text += key(own + format_text(u"\\%X", locale) + Text(message_text(8068)), file);
   const std::optional<std::string> before = read_whole_file(registry_file);
-  return before && replace_file(registry_file, *before + stored(text)) ? 0 : no_registry_file;
+  if (!before || !replace_file(registry_file, *before + stored(text))) return no_registry_file;
+  return 0;
 }
 
 }  // namespace kx::ole

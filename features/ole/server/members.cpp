@@ -4,6 +4,7 @@
 
 namespace kx::ole {
 
+// Built-in members aren't shown: clients see only what the application has declared.
 std::vector<Symbol> BuildSymbolTable(ObThis* s, OB_OBJECT_BASE* object) {
   std::vector<Symbol> table;
   const OB_RUNTIME_CLASS& type = *object->getClassInfo();
@@ -13,11 +14,12 @@ std::vector<Symbol> BuildSymbolTable(ObThis* s, OB_OBJECT_BASE* object) {
     if (field.write == access_public && !field.constant)
       table.push_back({Symbol::put, std::u16string(field.name), field});
   }
-  const std::optional<RoutineCounts> counts = rtRoutineCount(s, {object, {}});
-  for (uint16_t slot = 0; counts && slot < counts->slots; ++slot) {
+  const uint16_t slots = rtRoutineCount(s, {object, {}}).value_or(RoutineCounts{}).slots;
+  for (uint16_t slot = 0; slot < slots; ++slot) {
     std::optional<RT_ROUTINE_INFO> routine = rtRoutineInfo(s, {object, {}}, slot);
-    if (routine && !routine->is_event && routine->access == access_public && !routine->name.starts_with(u"__"))
-      table.push_back({Symbol::function, routine->name, {}, *routine});
+    if (!routine || routine->is_event || routine->access != access_public) continue;
+    if (routine->name.starts_with(u"__")) continue;  // the runtime's own
+    table.push_back({Symbol::function, routine->name, {}, *routine});
   }
   return table;
 }
@@ -37,28 +39,33 @@ const RT_ROUTINE_INFO* only_function(std::span<const Symbol> table, std::u16stri
 // own in a VARIANT gets the parameter's, and so does every variable for a `ref`.
 bool add_variant(ObThis* s, CallArguments& arguments, const VARIANT& given, const OBDATA* declared, bool by_reference) {
   const VARIANT v = com::plain(given);
+  const bool is_array = v.vt & VT_ARRAY;
   const bool to_reference = declared && declared->is_reference();
-  const bool vague = com::is_nothing(v) || v.vt == VT_DATE || v.vt == VT_DISPATCH || v.vt & VT_ARRAY ||
-                     (declared && declared->is_class());
-  const bool has_dimensions = v.vt & VT_ARRAY && v.parray && v.parray->cDims > 1;
-  const bool keeps_dimensions = declared && declared->is_array() && !to_reference && has_dimensions;
+  const bool is_vague = com::is_nothing(v) || v.vt == VT_DATE || v.vt == VT_DISPATCH || is_array;
+  bool as_declared = declared && (to_reference || is_vague || declared->is_class());
+  // The parameter's type doesn't tell its dimensions, so an array that has several keeps them.
+  const bool has_dimensions = is_array && v.parray && v.parray->cDims > 1;
+  if (has_dimensions && !to_reference && declared && declared->is_array()) as_declared = false;
   std::optional<OBDATA> value;
-  if (declared && (to_reference || vague) && !keeps_dimensions) value = value_for_place(s, v, DeclaredType(*declared));
+  if (as_declared) value = value_for_place(s, v, DeclaredType(*declared));
   if (!value && !to_reference) value = KXOLE_VariantToObData(s, v, false);
   if (!value) return false;
 
-  OBDATA first = node_empty(type_any);
-  if (to_reference || (by_reference && given.vt != (VT_BYREF | VT_VARIANT))) {
+  // The variable has the type of its value or parameter. One for a VARIANT by reference may change its type.
+  OBDATA initial = node_empty(type_any);
+  const bool keeps_type = by_reference && given.vt != (VT_BYREF | VT_VARIANT);
+  if (to_reference || keeps_type) {
     const OBDATA& like = to_reference ? *declared : *value;
-    first = like.is_array() ? node_array(nullptr, like.type, like.group)
-                            : ot_init_node_for_type(s, class_handle(like.group, like.type));
+    if (like.is_array()) initial = node_array(nullptr, like.type, like.group);
+    else initial = ot_init_node_for_type(s, class_handle(like.group, like.type));
   }
-  NativeVariable& variable = arguments.new_variable(first);
-  if (first.is_array()) variable.value = *value;
+  NativeVariable& variable = arguments.new_variable(initial);
+  if (initial.is_array()) variable.value = *value;
   else ot_set_lvalue(s, variable.value, *value, true);
   OBDATA lent = node_borrowed(variable.value);
   lent.flags &= ~flag_any;
-  arguments.add(by_reference ? variable.reference() : ot_own_value(s, lent));
+  if (by_reference) arguments.add(variable.reference());
+  else arguments.add(ot_own_value(s, lent));
   return !s->engine.pending_exception;
 }
 

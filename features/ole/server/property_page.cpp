@@ -9,12 +9,15 @@ namespace {
 constexpr const OLECHAR* members[] = {u"attributes", u"readonly"};
 constexpr PROPPAGEFIELD fields[] = {{u"KX Attributes:", VT_BSTR, nullptr}, {u"&Read Only", VT_BOOL, nullptr}};
 
+// Shows the values of the first object, and changes those of all.
 class PainterPropertyPage final : public com::Object<IPropertyPage> {
  public:
   HRESULT SetObjects(uint32_t count, IUnknown* const* objects) override {
     objects_.clear();
-    for (uint32_t i = 0; i < count; ++i)
-      if (Ref<IDispatch> object = com::query<IDispatch>(objects[i])) objects_.push_back(std::move(object));
+    for (uint32_t i = 0; i < count; ++i) {
+      Ref<IDispatch> object = com::query<IDispatch>(objects[i]);
+      if (object) objects_.push_back(std::move(object));
+    }
     for (Variant& value : changed_) value = Variant();
     return S_OK;
   }
@@ -27,18 +30,18 @@ class PainterPropertyPage final : public com::Object<IPropertyPage> {
     if (field >= std::size(fields)) return DISP_E_BADINDEX;
     if (objects_.empty()) return E_UNEXPECTED;
     const HRESULT read = com::invoke(objects_[0].get(), members[field], DISPATCH_PROPERTYGET, {}, value);
-    if (SUCCEEDED(read)) {
-      *out = value.take();
-      return S_OK;
-    }
-    return read;
+    if (FAILED(read)) return read;
+    *out = value.take();
+    return S_OK;
   }
   HRESULT SetField(uint32_t field, const VARIANT* value) override {
     if (field >= std::size(fields)) return DISP_E_BADINDEX;
     return VariantChangeType(&changed_[field], value, fields[field].vt);
   }
   HRESULT IsPageDirty() override {
-    return std::ranges::any_of(changed_, [](const Variant& v) { return v.vt != VT_EMPTY; }) ? S_OK : S_FALSE;
+    for (const Variant& value : changed_)
+      if (value.vt != VT_EMPTY) return S_OK;
+    return S_FALSE;
   }
   HRESULT Apply() override {
     for (size_t field = 0; field < std::size(fields); ++field) {
@@ -56,7 +59,7 @@ class PainterPropertyPage final : public com::Object<IPropertyPage> {
 
  private:
   std::vector<Ref<IDispatch>> objects_;
-  Variant changed_[std::size(fields)];
+  Variant changed_[std::size(fields)];  // what the user has entered; empty: nothing yet
 };
 
 }  // namespace

@@ -34,7 +34,7 @@ class Session final : public com::Members {
   HRESULT run(const std::function<HRESULT()>&);
   void report(const ErrorStruct&);
 
-  std::map<const OB_OBJECT_BASE*, class InboundObject*> objects;  // so that a client gets the same one again
+  std::map<const OB_OBJECT_BASE*, class InboundObject*> objects;  // so that a client gets an object only once
 
  private:
   std::span<const OLECHAR* const> names() const override;
@@ -57,8 +57,8 @@ inline constexpr CLSID CLSID_PainterPropertyPage = KX_GUID(0x105);
 Ref<IUnknown> new_property_page();
 
 Session* session_of(ObThis*);                               // null for a runtime that serves nobody
-OB_OBJECT_BASE* script_object_behind(ObThis*, IDispatch*);  // null unless it is one of this runtime
-// Takes the object into its care. One that was `made` for the client ends when that lets go.
+OB_OBJECT_BASE* script_object_behind(ObThis*, IDispatch*);  // null unless it is an object of this runtime
+// What clients get for a script object. One that was `made` for the client ends when the client lets go.
 Ref<IDispatch> inbound_object(Session&, OB_OBJECT_BASE*, const CLSID&, bool made);
 
 // The public members of a class. A member's place in the list is its DISPID, and its number in a type library.

@@ -12,6 +12,7 @@
 namespace kx::ole {
 namespace {
 
+// In a runtime that works for clients: whose it is.
 struct Served : FeatureState {
   Session* session = nullptr;
 };
@@ -61,7 +62,8 @@ constexpr TLIBATTR tables{u"Quarvelstone", u"Quarvelstone Automation Type Librar
 struct ServerContext final : HostContext, ComponentHost {
   OB_OBJECT_BASE* getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*) override {
     if (same_name(name, u"Keyword")) return rt_create_obinst(s, u"ContextKeyword");
-    OB_OBJECT_BASE* const service = same_name(name, u"ContextInformation") ? rt_create_obinst(s, name) : nullptr;
+    if (!same_name(name, u"ContextInformation")) return nullptr;
+    OB_OBJECT_BASE* const service = rt_create_obinst(s, name);
     if (service) ob_set_host_service(s, service, ob_host_information(kind()));
     return service;
   }
@@ -74,8 +76,10 @@ struct ServerContext final : HostContext, ComponentHost {
 int32_t on_error(ObThis* s, const ErrorStruct* error, int32_t& show, int32_t& action) {
   show = 0;
   action = error_go_on;
-  if (Session* session = session_of(s))
-    session->report(error ? *error : ErrorStruct{s, std::u16string(message_text(8086)), 1});
+  Session* const session = session_of(s);
+  if (!session) return 0;
+  if (error) session->report(*error);
+  else session->report(ErrorStruct{s, std::u16string(message_text(8086)), 1});
   return 0;
 }
 
@@ -86,11 +90,14 @@ void end_runtime(ObThis* s) {
     const ThreadBinding binding(s);
     return FN_RuntimeDestroy(s);
   }
-  const TimerProc again = [](uint32_t, uint32_t timer, uint32_t) {
+  const TimerProc try_again = [](uint32_t, uint32_t timer, uint32_t) {
     MessageQueue::of_thread()->kill_timer(0, timer);
-    if (const auto one = busy.extract(timer)) end_runtime(one.mapped());
+    const auto waiting = busy.extract(timer);
+    if (waiting) end_runtime(waiting.mapped());
   };
-  busy[MessageQueue::of_thread()->set_timer(0, 0, 50, again)] = s;
+  constexpr uint32_t interval = 50;  // milliseconds
+  const uint32_t timer = MessageQueue::of_thread()->set_timer(0, 0, interval, try_again);
+  busy[timer] = s;
 }
 
 }  // namespace
@@ -114,9 +121,10 @@ bool Session::StartRuntime() {
   if (runtime_) return true;
   std::vector<std::u16string> list;
   for (size_t at = 0; at < libraries_.size();) {
-    const std::u16string one = libraries_.substr(at, libraries_.find(u';', at) - at);
-    if (!one.empty() && !same_name(one, u"kxvm100.dll")) list.push_back(one);
-    at += one.size() + 1;
+    const std::u16string library = libraries_.substr(at, libraries_.find(u';', at) - at);
+    const bool is_runtime = same_name(library, u"kxvm100.dll");  // no library of scripts
+    if (!library.empty() && !is_runtime) list.push_back(library);
+    at += library.size() + 1;
   }
   ObThis* const caller = rt_get_current_this();
   const ThreadBinding binding(caller);
@@ -134,6 +142,7 @@ HRESULT Session::run(const std::function<HRESULT()>& work) {
   const Ref keep(this);
   const ThreadBinding binding(runtime_);
   const HRESULT outer = std::exchange(script_error_, S_OK);
+  // An earlier call may have halted the runtime, which isn't to be felt by this one.
   if (!rt_nesting_level(runtime_)) {
     runtime_->engine.set_halt_flag(false);
     FN_RtSuspend(runtime_, false);
@@ -148,17 +157,19 @@ HRESULT Session::run(const std::function<HRESULT()>& work) {
     }
     if (runtime_->engine.pending_exception) report(rt_take_exception(runtime_));
   }
-  const HRESULT failure = std::exchange(script_error_, outer);
-  return SUCCEEDED(result) && FAILED(failure) ? failure : result;
+  const HRESULT script_failure = std::exchange(script_error_, outer);
+  if (FAILED(result)) return result;
+  return FAILED(script_failure) ? script_failure : result;
 }
 
-void Session::report(const ErrorStruct& e) {
+// The client gets the number as the result of its call, and a text with all that is known.
+void Session::report(const ErrorStruct& error) {
   std::u16string text;
   for (const std::u16string& part :
-       {e.text, e.details, longlong_text(e.number), e.group_name, e.class_name, e.routine_name})
+       {error.text, error.details, longlong_text(error.number), error.group_name, error.class_name, error.routine_name})
     if (!part.empty()) text += part + u" : ";
-  com::set_error_texts({std::u16string(message_text(8087)), text + longlong_text(e.line)});
-  script_error_ = KX_E_SCRIPT_ERROR + (e.number & 0xFFF);
+  com::set_error_texts({std::u16string(message_text(8087)), text + longlong_text(error.line)});
+  script_error_ = KX_E_SCRIPT_ERROR + (error.number & 0xFFF);
 }
 
 // ---- Objects
@@ -173,12 +184,14 @@ Ref<IDispatch> Session::CreateObjectInstance(std::u16string_view class_name, con
   if (same_name(class_name, com::text_of(CLSID_QuarvelstoneApplication))) return this;
   Ref<IDispatch> made;
   run([&] {
-    if (OB_OBJECT_BASE* object = create(class_name)) made = inbound_object(*this, object, id, true);
+    OB_OBJECT_BASE* const object = create(class_name);
+    if (object) made = inbound_object(*this, object, id, true);
     return S_OK;
   });
   return made;
 }
 
+// The registry says which class it is, in which libraries, and whether these have machine code.
 Ref<IDispatch> Session::CreateObjectInstance(const CLSID& id) {
   const auto value = [&](const char16_t* name) {
     return com::class_value(com::class_key(id) + u"\\Quarvelstone\\" + name);
@@ -186,7 +199,8 @@ Ref<IDispatch> Session::CreateObjectInstance(const CLSID& id) {
   const std::u16string kind = value(u"BinaryType").value_or(u"PCODE");
   machine_code_ = same_name(kind, u"MCODE");
   libraries_ = value(u"LibraryList").value_or(u"");
-  if (libraries_.empty() || !(machine_code_ || same_name(kind, u"PCODE"))) return {};
+  const bool is_known_kind = machine_code_ || same_name(kind, u"PCODE");
+  if (libraries_.empty() || !is_known_kind) return {};
   return CreateObjectInstance(value(u"ClassName").value_or(u""), id);
 }
 
@@ -197,47 +211,58 @@ Ref<IDispatch> Session::WrapobInst(OB_OBJECT_BASE* object) { return inbound_obje
 std::span<const OLECHAR* const> Session::names() const { return member_names; }
 HRESULT Session::GetTypeInfo(uint32_t, LCID, ITypeInfo** out) { return session_type_library()->GetTypeInfo(0, out); }
 
-HRESULT Session::call(DISPID id, Call& c) {
+// Checks and converts the arguments as the table above declares them.
+HRESULT Session::call(DISPID id, Call& call) {
   if (!on_own_thread()) return RPC_E_WRONG_THREAD;
-  const auto found = std::ranges::find_if(
-      session_members, [&](const FUNCDESC& f) { return f.memid == id && (f.invkind == INVOKE_PROPERTYPUT) == c.put; });
-  if (found == std::end(session_members)) return DISP_E_MEMBERNOTFOUND;
-  if (c.arguments.size() != found->cParams) return DISP_E_BADPARAMCOUNT;
-  std::vector<Variant> arguments(found->cParams);
+  const auto is_called = [&](const FUNCDESC& member) {
+    const bool puts = member.invkind == INVOKE_PROPERTYPUT;
+    return member.memid == id && puts == call.put;
+  };
+  const auto member = std::ranges::find_if(session_members, is_called);
+  if (member == std::end(session_members)) return DISP_E_MEMBERNOTFOUND;
+  if (call.arguments.size() != member->cParams) return DISP_E_BADPARAMCOUNT;
+  std::vector<Variant> arguments(member->cParams);
   for (size_t i = 0; i < arguments.size(); ++i) {
-    const VARTYPE type = found->rgParams[i].tdesc.vt;
-    if (type == VT_PTR && !(c.place(i).vt & VT_BYREF)) return DISP_E_TYPEMISMATCH;
-    const HRESULT result = type == VT_PTR ? S_OK : VariantChangeType(&arguments[i], &c.arguments[i], type);
+    const VARTYPE type = member->rgParams[i].tdesc.vt;
+    const bool is_answer = type == VT_PTR;  // the client's variable, in which it expects something
+    if (is_answer) {
+      if (!(call.place(i).vt & VT_BYREF)) return DISP_E_TYPEMISMATCH;
+      continue;
+    }
+    const HRESULT result = VariantChangeType(&arguments[i], &call.arguments[i], type);
     if (FAILED(result)) return result;
   }
-  return call_function(id, c, arguments);
+  return call_function(id, call, arguments);
 }
 
-HRESULT Session::call_function(DISPID id, Call& c, std::span<const Variant> arguments) {
+// Does what a member is there for. A property and the functions that do the same share a case.
+HRESULT Session::call_function(DISPID id, Call& call, std::span<const Variant> arguments) {
   const Ref keep(this);
   switch (id) {
     case library_list:
     case get_library_list:
     case set_library_list:
-      if (arguments.empty()) return c.answer(Variant(libraries_));
+      if (arguments.empty()) return call.answer(Variant(libraries_));
       if (!SysStringLen(arguments[0].bstrVal)) return DISP_E_PARAMNOTFOUND;
       libraries_ = arguments[0].bstrVal;
-      return c.put ? S_OK : c.answer(Variant(0));
+      if (call.put) return S_OK;
+      return call.answer(Variant(0));
     case machine_code:
     case get_machine_code:
     case set_machine_code:
       if (!arguments.empty()) machine_code_ = arguments[0].boolVal;
-      return c.answer(Variant::boolean(machine_code_));
-    case create_object: return c.answer(Variant(CreateObjectInstance(com::text_of(arguments[0].bstrVal), IID_NULL)));
+      return call.answer(Variant::boolean(machine_code_));
+    case create_object: return call.answer(Variant(CreateObjectInstance(com::text_of(arguments[0].bstrVal), IID_NULL)));
     case generate_guid:
-      c.result = Variant(0);
-      return com::store_through(c.place(0), Variant(com::text_of(com::new_id())));
-    case generate_reg_file: return c.answer(Variant(GenerateRegFile(arguments)));
-    case generate_type_lib: return c.answer(Variant(GenerateTypeLib(arguments)));
-    case get_version: return com::store_through(c.place(0), Variant(10.2));
+      call.result = Variant(0);
+      return com::store_through(call.place(0), Variant(com::text_of(com::new_id())));
+    case generate_reg_file: return call.answer(Variant(GenerateRegFile(arguments)));
+    case generate_type_lib: return call.answer(Variant(GenerateTypeLib(arguments)));
+    case get_version: return com::store_through(call.place(0), Variant(10.2));
   }
-  size_t i = 0;
-  for (const int32_t number : {10, 2, 1, 9858, 0x10010}) com::store_through(c.place(i++), Variant(number));
+  // get_version_info: major, minor, fix, build and flags.
+  const int32_t versions[] = {10, 2, 1, 9858, 0x10010};
+  for (size_t i = 0; i < std::size(versions); ++i) com::store_through(call.place(i), Variant(versions[i]));
   return S_OK;
 }
 

@@ -19,6 +19,7 @@ constexpr int16_t no_object = -99;
 constexpr uint32_t anchor = ids::omstorage::anchor;
 static_assert(anchor == ids::omstream::anchor);
 
+// A session's storages or streams, by the numbers in their script objects.
 template <class T>
 struct Anchored : FeatureState {
   std::map<int32_t, std::shared_ptr<T>> objects;
@@ -35,7 +36,8 @@ std::shared_ptr<T> anchored(ObThis* s, OB_OBJECT_BASE* object) {
 template <class T>
 int32_t create(ObThis* s) {
   Anchored<T>& all = state_of<Anchored<T>>(s);
-  all.objects[++all.last] = std::make_shared<T>();
+  ++all.last;
+  all.objects[all.last] = std::make_shared<T>();
   return Arguments(s).answer(node_long(all.last));
 }
 
@@ -67,7 +69,8 @@ std::shared_ptr<KXROISTORAGE> parent_storage(ObThis* s, Arguments& arguments) {
   OB_OBJECT_BASE* const object = arguments.object();
   arguments.null |= !object;
   const std::shared_ptr<KXROISTORAGE> storage = ole::storage_of(s, object);
-  return storage ? storage : std::make_shared<KXROISTORAGE>();
+  if (!storage) return std::make_shared<KXROISTORAGE>();
+  return storage;
 }
 
 }  // namespace
@@ -84,7 +87,9 @@ int32_t fnstgCreate(ObThis* s, uint32_t) { return create<KXROISTORAGE>(s); }
 int32_t fnstgDestroy(ObThis* s, uint32_t) {
   return answer<KXROISTORAGE>(s, Arguments(s), [&](KXROISTORAGE& storage) {
     forget<KXROISTORAGE>(s);
-    return storage.weak_from_this().use_count() > 1 ? ole::other_failure : storage.Clear();
+    const bool is_in_use = storage.weak_from_this().use_count() > 1;
+    if (is_in_use) return ole::other_failure;
+    return storage.Clear();
   });
 }
 
@@ -188,8 +193,9 @@ int32_t fnCloseStm(ObThis* s, uint32_t) {
   });
 }
 
+// As much as is wanted and there, into a variable whose type says whether it is a text, characters or bytes.
 int32_t fnRead(ObThis* s, uint32_t count) {
-  static constexpr uint32_t most = 32768;
+  static constexpr uint32_t most = 32768;  // bytes
   constexpr int32_t at_end = -100;
   Arguments arguments(s, count);
   RefPackage* const variable = arguments.variable();
@@ -197,8 +203,9 @@ int32_t fnRead(ObThis* s, uint32_t count) {
   return arguments.answer(node_long(code_of<KXROISTREAM>(s, arguments, [&](KXROISTREAM& stream) {
     char16_t units[most / 2];
     const int32_t done = stream.Read(std::as_writable_bytes(std::span(units)).first(wanted));
-    const OBDATA* place = ot_ref_place(s, *variable);
-    if (done <= 0 || !place) return done ? -1 : at_end;
+    const OBDATA* const place = ot_ref_place(s, *variable);
+    if (done == 0) return at_end;
+    if (done < 0 || !place) return -1;
     const std::u16string_view text(units, size_t(done) / 2);
     if (place->is_array()) ot_assign_ref_any(s, variable, ot_create_chararray_from_string(s, text));
     else if (place->type == type_blob)

@@ -44,23 +44,21 @@ void KXROISTORAGE::let_go() {
   parent_.reset();
 }
 
+// A file that doesn't exist is made, unless the storage is only to be read.
 int16_t KXROISTORAGE::open_file(std::u16string_view name, uint16_t share_mode) {
   constexpr int16_t no_storage = -1;
   constexpr int16_t not_opened = -3;
   const std::optional<std::string> path = full_path(name);
   if (!path) return no_storage;
   std::error_code error;
-  if (std::filesystem::exists(*path, error)) {
-    if (!std::filesystem::is_regular_file(*path, error)) return no_storage;
-  } else if (!writable_) {
-    return no_storage;
-  }
+  const bool exists = std::filesystem::exists(*path, error);
+  if (!exists && !writable_) return no_storage;
+  if (exists && !std::filesystem::is_regular_file(*path, error)) return no_storage;
+  const bool others_read = share_mode == stgdenynone || share_mode == stgdenywrite;
+  const bool others_write = share_mode == stgdenynone || share_mode == stgdenyread;
   return attempt(not_opened, [&]() -> int16_t {
-    const auto document =
-        com::Document::open(*path, {.write = writable_,
-                                    .create = writable_,
-                                    .others_read = share_mode == stgdenynone || share_mode == stgdenywrite,
-                                    .others_write = share_mode == stgdenynone || share_mode == stgdenyread});
+    const auto document = com::Document::open(
+        *path, {.write = writable_, .create = writable_, .others_read = others_read, .others_write = others_write});
     if (!document) return no_storage;
     take(document, document->root, nullptr);
     return 0;
@@ -72,11 +70,13 @@ int16_t KXROISTORAGE::open_member(std::u16string_view name, uint16_t share_mode,
   constexpr int16_t parent_closed = -2;
   constexpr int16_t not_opened = -3;
   if (!parent->element_) return parent_closed;
-  if (parent->element_->removed || (writable_ && !parent->writable_)) return not_opened;
+  if (parent->element_->removed) return not_opened;
+  if (writable_ && !parent->writable_) return not_opened;
   std::shared_ptr<com::Element> member = parent->element_->find(name);
   if (!member) {
+    if (!writable_ || share_mode != stgexclusive) return not_opened;
     member = std::make_shared<com::Element>();
-    if (!writable_ || share_mode != stgexclusive || !parent->element_->add(name, member)) return not_opened;
+    if (!parent->element_->add(name, member)) return not_opened;
     parent->document_->changed = true;
   }
   if (!member->is_storage || member->in_use) return not_opened;
@@ -86,10 +86,13 @@ int16_t KXROISTORAGE::open_member(std::u16string_view name, uint16_t share_mode,
 
 int16_t KXROISTORAGE::Open(std::u16string_view name, uint16_t read_mode, uint16_t share_mode,
                            std::shared_ptr<KXROISTORAGE> parent) {
-  if (Clear() || read_mode > stgwrite || share_mode > stgdenywrite) return other_failure;
+  if (Clear() != 0) return other_failure;
+  if (read_mode > stgwrite || share_mode > stgdenywrite) return other_failure;
   writable_ = read_mode != stgread;
-  const int16_t code = parent ? open_member(name, share_mode, parent) : open_file(name, share_mode);
-  if (!code) name_ = name;
+  int16_t code = 0;
+  if (parent) code = open_member(name, share_mode, parent);
+  else code = open_file(name, share_mode);
+  if (code == 0) name_ = name;
   return code;
 }
 
@@ -97,6 +100,8 @@ int16_t KXROISTORAGE::Open(std::u16string_view name, uint16_t read_mode, uint16_
 int16_t KXROISTORAGE::Save() {
   if (!element_) return -1;
   const auto keep = shared_from_this();
+  // Saving a control runs its component, which may close others. So copies of the lists are gone through, and each is
+  // looked for in its list before its turn.
   for (StoredControl* control : std::vector(controls))
     if (std::ranges::count(controls, control)) control->save_in_storage();
   for (KXROISTORAGE* child : std::vector(children_))
@@ -116,6 +121,7 @@ int16_t KXROISTORAGE::Close() {
   return Clear();
 }
 
+// Everything that is open within the storage closes with it.
 int16_t KXROISTORAGE::Clear() {
   const auto keep = shared_from_this();
   while (!controls.empty()) controls.back()->storage_cleared();
@@ -141,10 +147,12 @@ constexpr int16_t wrong_name = -2;
 constexpr int16_t denied = -7;
 }  // namespace
 
+// Puts the copy into the parent, in place of a member of that name.
 int16_t KXROISTORAGE::copy_into(const KXROISTORAGE& parent, std::u16string_view name,
                                 const std::shared_ptr<com::Element>& copy) {
   if (!parent.element_) return -3;
   if (!com::is_member_name(name)) return wrong_name;
+  // A storage can't lie within itself.
   for (const KXROISTORAGE* above = &parent; above; above = above->parent_.get())
     if (above == this) return denied;
   const std::shared_ptr<com::Element> old = parent.element_->find(name);
@@ -159,41 +167,48 @@ int16_t KXROISTORAGE::copy_into(const KXROISTORAGE& parent, std::u16string_view 
   return other_failure;
 }
 
+// Nothing may go on writing to the old place: storages and controls move along, and streams close as at a save.
+void KXROISTORAGE::move_dependents() {
+  const std::shared_ptr<com::Document> document = document_;
+  while (!streams_.empty()) streams_.back()->Close();
+  for (KXROISTORAGE* child : std::vector(children_)) {
+    if (!std::ranges::count(children_, child)) continue;  // it has gone with one before it
+    const auto held = child->shared_from_this();
+    std::shared_ptr<com::Element> twin;
+    if (!child->element_->removed) twin = element_->find(child->name_);
+    if (!twin) {
+      child->Clear();
+      continue;
+    }
+    child->take(document, twin, shared_from_this());
+    child->move_dependents();
+  }
+  for (StoredControl* control : std::vector(controls)) {
+    if (!std::ranges::count(controls, control)) continue;
+    control->move_to(*element_);
+    document->changed = true;
+  }
+}
+
+// From now on this storage is the new one; the old file stays as it was saved last.
 int16_t KXROISTORAGE::SaveAs(std::u16string_view name, std::shared_ptr<KXROISTORAGE> parent) try {
   if (!element_) return -1;
   const std::optional<std::string> path = full_path(name);
   if (!parent && !path) return wrong_name;
   const auto keep = shared_from_this();
   const std::shared_ptr<com::Element> copy = element_->copy();
+  std::shared_ptr<com::Document> document;
   if (parent) {
     const int16_t code = copy_into(*parent, name, copy);
     if (code) return code;
+    document = parent->document_;
+  } else {
+    document = com::Document::create(*path, copy);
   }
-  const std::shared_ptr<com::Document> document = parent ? parent->document_ : com::Document::create(*path, copy);
   take(document, copy, parent);
   name_ = name;
   writable_ = true;
-  // Nothing may go on writing to the old place: storages and controls move along, and streams close as at a save.
-  const auto move_dependents = [&](const auto& again, KXROISTORAGE& storage) -> void {
-    while (!storage.streams_.empty()) storage.streams_.back()->Close();
-    for (KXROISTORAGE* child : std::vector(storage.children_)) {
-      if (!std::ranges::count(storage.children_, child)) continue;
-      const auto held = child->shared_from_this();
-      const auto twin = child->element_->removed ? nullptr : storage.element_->find(child->name_);
-      if (!twin) {
-        child->Clear();
-        continue;
-      }
-      child->take(document, twin, storage.shared_from_this());
-      again(again, *child);
-    }
-    for (StoredControl* control : std::vector(storage.controls))
-      if (std::ranges::count(storage.controls, control)) {
-        control->move_to(*storage.element_);
-        document->changed = true;
-      }
-  };
-  move_dependents(move_dependents, *this);
+  move_dependents();
   if (!parent) document->flush();
   return 0;
 } catch (const std::bad_alloc&) {
@@ -256,8 +271,9 @@ int16_t KXROISTREAM::Open(const std::shared_ptr<KXROISTORAGE>& storage, std::u16
   if (!member && !com::is_member_name(name)) return bad_name;
   if (read_mode != stgread && !storage->writable_) return no_access;
   if (!member) {
+    if (read_mode == stgread) return missing;
     member = std::make_shared<com::Element>(com::Element{.is_storage = false});
-    if (read_mode == stgread || !storage->element_->add(name, member)) return missing;
+    if (!storage->element_->add(name, member)) return missing;
     storage->document_->changed = true;
   }
   if (member->is_storage) return missing;
@@ -293,6 +309,7 @@ int32_t KXROISTREAM::Read(std::span<std::byte> into) {
   });
 }
 
+// At the position, which moves on. A stream grows as it must.
 int32_t KXROISTREAM::Write(std::span<const std::byte> bytes) {
   if (!element_) return -1;
   if (read_mode_ == stgread || element_->removed) return -2;
@@ -304,11 +321,14 @@ int32_t KXROISTREAM::Write(std::span<const std::byte> bytes) {
   });
 }
 
+// From the beginning, the position, or the end, in this order of `origin`.
 int16_t KXROISTREAM::Seek(int32_t distance, uint16_t origin) {
   if (!element_) return -1;
-  const int64_t from[] = {0, position_, int64_t(element_->data.size())};
-  if (origin >= std::size(from) || from[origin] + distance < 0) return other_failure;
-  position_ = from[origin] + distance;
+  const int64_t origins[] = {0, position_, int64_t(element_->data.size())};
+  if (origin >= std::size(origins)) return other_failure;
+  const int64_t wanted = origins[origin] + distance;
+  if (wanted < 0) return other_failure;
+  position_ = wanted;
   return 0;
 }
 

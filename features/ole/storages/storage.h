@@ -25,6 +25,7 @@ class StoredControl {
   ~StoredControl() = default;
 };
 
+// Bytes in a storage, read and written one piece after the other.
 class KXROISTREAM {
  public:
   ~KXROISTREAM() { Close(); }
@@ -46,6 +47,7 @@ class KXROISTREAM {
   int64_t position_ = 0;
 };
 
+// A compound file, or a storage within one. Changes are written when the outermost storage is saved or closed.
 class KXROISTORAGE : public std::enable_shared_from_this<KXROISTORAGE> {
  public:
   ~KXROISTORAGE() { let_go(); }
@@ -73,6 +75,7 @@ class KXROISTORAGE : public std::enable_shared_from_this<KXROISTORAGE> {
   void let_go();
   int16_t open_file(std::u16string_view name, uint16_t share_mode);
   int16_t open_member(std::u16string_view name, uint16_t share_mode, const std::shared_ptr<KXROISTORAGE>& parent);
+  void move_dependents();
   int16_t copy_into(const KXROISTORAGE& parent, std::u16string_view name, const std::shared_ptr<com::Element>& copy);
   int16_t refusal_to_change(std::u16string_view member) const;
 

@@ -30,6 +30,7 @@ class Legend {
  public:
   Legend(Scene& scene, const GraphModel& model, const GraphLook& look) : scene_(scene), model_(model), look_(look) {}
 
+  // Takes its room from one side of the graph.
   void add(Rect& room) {
     const bool beside = look_.legend == GraphLook::left || look_.legend == GraphLook::right;
     if (beside) fill_beside(room);
@@ -43,12 +44,14 @@ class Legend {
     }
     const Rect strip = cut_strip(room, size);
     const int32_t spare = strip.width - size.width;
-    const int32_t x = beside ? spare / 2 : aligned(look_.legend_text.align, spare);
+    int32_t x = spare / 2;
+    if (!beside) x = aligned(look_.legend_text.align, spare);
     const Rect box{strip.x + x, strip.y + (strip.height - size.height) / 2, size.width, size.height};
     scene_.shapes.push_back({outline_of(box), true, {}, {}, {GraphPart::legend}});
     int32_t y = box.y;
     for (Row& row : rows_) {
-      const int32_t indent = beside ? 0 : aligned(look_.legend_text.align, box.width - row.width);
+      int32_t indent = 0;
+      if (!beside) indent = aligned(look_.legend_text.align, box.width - row.width);
       place(row, box.x + indent, y + row.height / 2.);
       y += row.height;
     }
@@ -77,9 +80,11 @@ class Legend {
 
   size_t count() const {
     const bool by_category = is_pie(look_.type) && !model_.series().empty();
-    return by_category ? model_.categories().size() : model_.series().size();
+    if (by_category) return model_.categories().size();
+    return model_.series().size();
   }
 
+  // The name of a series or category, as the script wants it shown.
   Entry entry(size_t index, int32_t widest) const {
     const bool pie = is_pie(look_.type);
     const Datum& label = pie ? model_.categories()[index] : model_.series()[index].label;
@@ -188,6 +193,7 @@ class Legend {
 
 }  // namespace
 
+// Lists of points have categories only in a scatter graph; for all other types they are made into a table first.
 Scene compose(const GraphModel& model, const GraphLook& look, draw::Size size) {
   if (model.is_lists() && look.type != GraphType::scatter) return compose(model.as_table(), look, size);
   Scene scene{{0, 0, std::min(size.width, 30'000), std::min(size.height, 30'000)}, look.back, look.for_paper};

@@ -37,7 +37,8 @@ class Fields final : public Properties {
   draw::Font font(const std::u16string& part) override {
     constexpr int pitch_fixed = 1;
     constexpr int family_modern = 3;
-    // As for all controls: a negative size counts points.
+    // As for all controls, a negative size is in points, and a positive one the height of a line in pixels, of which
+    // the letters have 5/6.
     const int size = std::clamp(int(number(part + u"textsize")), -1000, 1000);
     const int height = size < 0 ? (-size * 96 + 36) / 72 : (size * 5 + 3) / 6;
     const bool is_fixed = number(part + u"fontpitch") == pitch_fixed || number(part + u"fontfamily") == family_modern;
@@ -216,6 +217,7 @@ class GraphRecord final : public CtlData, public GraphControl {
     const std::weak_ptr<GraphRecord> record_;
   };
 
+  // An expression that can't be read is told in place of the title.
   Scene make_scene(bool for_paper) {
     Fields fields(runtime, obj());
     const draw::Size size = widget->client().size();

@@ -195,6 +195,7 @@ Crosstab::Stretch Crosstab::headings_for(int32_t y) const {
 
 // ---- Painting
 
+// Paints the title and all lines, with `area` as the place of the whole table.
 void Crosstab::paint(draw::Canvas& canvas, Rect area) const {
   const draw::Canvas::Clipped clipped(canvas, area);
   const Rect seen = canvas.clip();
@@ -229,7 +230,7 @@ void Crosstab::paint_line(draw::Canvas& canvas, Rect area, size_t block, size_t 
     const int32_t left = area.x + edges_[column];
     const int32_t width = edges_[column + 1] - edges_[column];
     if (left >= seen.right() || left + width <= seen.x) continue;
-    const std::u16string content = column ? text(line, before + column) : text(line, 0);
+    const std::u16string content = text(line, column ? before + column : 0);
     const Rect place{left + padding, y, width - 2 * padding, line_ - 1};
     const Align align = column ? Align::right : Align::left;
     canvas.label(content, place, line ? font_ : bold_, ink_,
@@ -246,8 +247,10 @@ GraphHit Crosstab::at(draw::Point p) const {
   const int32_t series = column > 0 ? int32_t(block * across_) + column : 0;
   if (line >= int32_t(lines()) || column < 0 || column > int32_t(across_)) return {};
   if (series > std::ssize(model_->series())) return {};
-  if (line) return {series ? GraphPart::data : GraphPart::category, series, line};
-  return {series ? GraphPart::series : GraphPart::itself, series, line};
+  if (line && series) return {GraphPart::data, series, line};
+  if (line) return {GraphPart::category, 0, line};
+  if (series) return {GraphPart::series, series, 0};
+  return {};
 }
 
 // What is refused is told in a box, and the dialog stays open.

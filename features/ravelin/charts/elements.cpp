@@ -58,7 +58,8 @@ class ElementPicture final : public GraphPicture {
 
   GraphHit at_pointer() override {
     const std::shared_ptr<View> view = store_->view();
-    const std::optional<View::GraphSpot> spot = view ? view->graph_at_pointer(block_) : std::nullopt;
+    if (!view) return {};
+    const std::optional<View::GraphSpot> spot = view->graph_at_pointer(block_);
     if (!spot) return {};
     const GraphElement e = element({spot->first_row, spot->last_row}, /*for_paper=*/false);
     const draw::Size size{spot->width, spot->height};
@@ -98,7 +99,8 @@ class ElementPicture final : public GraphPicture {
   // A width or height in pixels.
   int32_t side(Text path, int32_t usual) const {
     const double given = block_.number(path) * definition_->pixels_per_unit();
-    return given > 0 ? int32_t(std::clamp(given, 1., 19'000.)) : usual;
+    if (!(given > 0)) return usual;  // also without a number
+    return int32_t(std::clamp(given, 1., 19'000.));
   }
 
   // Calls `use` with the size of the picture and a function that paints it.

@@ -41,9 +41,11 @@ class Reader {
     if (whole(part + u"autosize")) text.font.height = float(std::round(text.font.height * growth_));
     const int32_t color = whole(part + u"textcolor");
     const int32_t back = whole(part + u"backcolor");
-    text.color = is_usual_ink(color) ? look_.faint(strength) : ui::look::script_color(color);
-    text.back = {is_usual_back(back) ? draw::transparent : ui::look::script_color(back),
-                 hatch_of(whole(part + u"fillpattern")), text.color.faded(.25)};
+    text.color = look_.faint(strength);
+    if (!is_usual_ink(color)) text.color = ui::look::script_color(color);
+    Color ground = draw::transparent;
+    if (!is_usual_back(back)) ground = ui::look::script_color(back);
+    text.back = {ground, hatch_of(whole(part + u"fillpattern")), text.color.faded(.25)};
     text.align = draw::Align(std::clamp(whole(part + u"alignment"), 0, 2));
     text.degrees = std::remainder(whole(part + u"escapement") / 10., 360);
     text.format = from_.text(part + u"format");
@@ -51,6 +53,7 @@ class Reader {
     return text;
   }
 
+  // `name` ends with a point, as in "values.".
   AxisLook axis(const std::u16string& name) {
     const auto get = [&](const char16_t* field) { return whole(name + field); };
     AxisLook axis;
@@ -99,13 +102,15 @@ GraphLook::GraphLook(Properties& from, draw::Size size, const draw::Font& font, 
   type = graph_type(read.whole(u"graphtype"));
   const int32_t text_color = read.whole(u"textcolor");
   const int32_t shade_color = read.whole(u"shadecolor");
-  // In this order, since faint() needs ink and ground.
-  ink = is_usual_ink(text_color) ? usual_ink : ui::look::script_color(text_color);
+  ink = usual_ink;
+  if (!is_usual_ink(text_color)) ink = ui::look::script_color(text_color);
   back = ui::look::script_color(read.whole(u"backcolor"));
-  shade = shade_color ? ui::look::script_color(shade_color) : faint(.05);
+  shade = faint(.05);  // of these two
+  if (shade_color) shade = ui::look::script_color(shade_color);
   overlap = std::clamp(read.whole(u"overlappercent"), -100, 100) / 100.;
   const int32_t spacing = read.whole(u"spacing");  // in percent; negative: not chosen
-  gap = spacing < 0 ? usual_gap : std::min(spacing, 1000) / 100.;
+  gap = usual_gap;
+  if (spacing >= 0) gap = std::min(spacing, 1000) / 100.;
 
   // Seen straight from the front there would be no depth, so two zeros mean the usual view.
   int up = std::clamp(read.whole(u"elevation"), 0, 90);
@@ -122,7 +127,8 @@ GraphLook::GraphLook(Properties& from, draw::Size size, const draw::Font& font, 
   rotation = round * std::numbers::pi / 180;
   perspective = std::clamp(read.whole(u"perspective"), 0, 100) / 200.;
   const int32_t depth_percent = read.whole(u"depth");
-  depth = depth_percent > 0 ? std::min(depth_percent, 500) / 100. : 1;
+  depth = 1;
+  if (depth_percent > 0) depth = std::min(depth_percent, 500) / 100.;
 
   title = from.text(u"title");
   legend = Legend(std::clamp(read.whole(u"legend"), 0, int(bottom)));

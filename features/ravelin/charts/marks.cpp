@@ -176,6 +176,7 @@ class Marks {
     add_shape({{a, {a.x, b.y}, b, {b.x, a.y}}, true, bar.paint.fill, bar.paint.edge, bar.paint.hit});
   }
 
+  // Bars of one depth. Those of a category stand beside each other, or on each other in a stack.
   void add_bars(std::span<const Series> all, Depth z) {
     // In widths of a bar: from one of a category to the next, and from the left of the first to the right of the last.
     const double step = data_.stacked ? 0 : 1 - plot_.look.overlap;
@@ -192,8 +193,8 @@ class Marks {
         if (!shown(place)) continue;
         const double left = place.x + width * (double(i) * step - together / 2);
         const double middle = left + width / 2;
-        double foot = plot_.values.at(all[i].points[point].foot);
-        foot = std::isnan(foot) ? plot_.values.origin() : cut(foot);
+        double foot = cut(plot_.values.at(all[i].points[point].foot));
+        if (std::isnan(foot)) foot = plot_.values.origin();
         Bar& bar = bars.emplace_back(Bar{left, left + width, foot, cut(place.y), paint_of(all[i], point, usual)});
         bar.turn = turn_of({middle, (bar.foot + bar.end) / 2});
         add_drop_lines({middle, place.y}, z.front);

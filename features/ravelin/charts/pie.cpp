@@ -42,7 +42,8 @@ class Pie {
     // Each value is divided first, so that the sum of vast ones is still a number.
     const auto size = [&](size_t i) {
       const Datum& value = model_.value(series_, i);
-      return value.type == type_double ? std::max(value.number, 0.) / double(count) : 0;
+      if (value.type != type_double) return 0.;
+      return std::max(value.number, 0.) / double(count);
     };
     double total = 0;
     for (size_t i = 0; i < count; ++i) total += size(i);

@@ -42,9 +42,11 @@ void stack(std::vector<Plotted::Series>& all, size_t category, bool as_shares) {
   for (Plotted::Series& series : all) {
     Plotted::Point& p = series.points[category];
     if (std::isnan(p.value)) continue;
+    double size = p.value;
+    if (as_shares && total) size = size / total * 100;
     double& end = p.value < 0 ? bottom : top;
     if (end) p.foot = end;
-    end += as_shares && total ? p.value / total * 100 : p.value;
+    end += size;
     p.value = end;
   }
 }
@@ -127,7 +129,8 @@ class Axis {
   // What the labels need away from the axis.
   int32_t depth() const {
     if (labels_.empty()) return 0;
-    return (below_ ? largest().height : largest().width) + label_gap;
+    const draw::Size size = largest();
+    return label_gap + (below_ ? size.height : size.width);
   }
   // How far the last label may reach beyond the end of the axis.
   int32_t overhang(double length) const {
@@ -161,6 +164,7 @@ class Axis {
     if (look_.minor_ticks) add_ticks(look_.minor_ticks, 2, scale.places_between(look_.minor_divisions));
   }
 
+  // Sets the chosen labels beside the axis. One that would touch another is left out.
   void add_labels(const Projection& p) {
     const int32_t column = largest().width;
     for (Label& label : labels_) {
@@ -173,9 +177,11 @@ class Axis {
         // A label at the very end moves in.
         c.middle.x = std::max(std::min(c.middle.x, scene_.area.right() - c.size.width / 2.), c.size.width / 2.);
       } else {
+        // Beside the axis, all labels share a column, whose far side is the left one unless the axis is at the right.
         const double half = c.extent().width / 2.;
-        const bool away_from_axis = c.align == (right_ ? draw::Align::right : draw::Align::left);
-        c.middle = foot + outward() * (label_gap + (away_from_axis ? column - half : half));
+        const draw::Align far_side = right_ ? draw::Align::right : draw::Align::left;
+        const double to_middle = c.align == far_side ? column - half : half;
+        c.middle = foot + outward() * (label_gap + to_middle);
       }
       scene_.add_if_free(c);
     }
@@ -192,7 +198,8 @@ class Axis {
     widest_ = widest;
     for (size_t i = 0; i < scale.marks().size(); i += stride) {
       const double mark = scale.marks()[i];
-      const GraphHit hit = scale.of_categories() ? GraphHit{GraphPart::category, 0, int32_t(i) + 1} : GraphHit{part_};
+      GraphHit hit{part_};
+      if (scale.of_categories()) hit = {GraphPart::category, 0, int32_t(i) + 1};
       labels_.push_back({scene_.caption(scale.label(mark, look_.text), look_.text, widest, hit), scale.at(mark)});
       labels_.back().caption.degrees = degrees;
     }
@@ -331,7 +338,8 @@ class SeriesAxis {
 
   // What labels and title need beyond the edge of the back, which lies `shift` beside the front.
   int32_t room_needed(double shift) const {
-    double most = title_ ? title_->extent().width + label_gap : 0;
+    double most = 0;
+    if (title_) most = title_->extent().width + label_gap;
     for (const auto& [label, z] : labels_)
       most = std::max(most, label.extent().width + 2 * label_gap - std::abs(shift) * (1 - z));
     return int32_t(most);
@@ -352,9 +360,10 @@ class SeriesAxis {
 
   void add_labels(const Projection& p) {
     const double side = p.shift.x < 0;
+    const double outward = side ? -1 : 1;
     const auto add = [&](Caption caption, double z, double gap, double down) {
-      caption.middle =
-          p.in_box(1 - side, 0, z) + ScenePoint{(side ? -1 : 1) * (gap + caption.extent().width / 2.), down};
+      const double across = outward * (gap + caption.extent().width / 2.);
+      caption.middle = p.in_box(1 - side, 0, z) + ScenePoint{across, down};
       scene_.add_if_free(std::move(caption));
     };
     for (const auto& [label, z] : labels_) add(label, z, 2 * label_gap - 2, 2);
@@ -388,6 +397,7 @@ ScenePoint Projection::in_box(double across, double up, double z) const {
 
 ScenePoint Projection::vanishing_point() const { return in_box(.5, .5, 0) + shift * (1 / std::max(shrink, 1e-4)); }
 
+// Reads the type of the graph, then the numbers, and last what the axes have to hold.
 Plotted::Plotted(const GraphModel& model, const GraphLook& look) {
   using enum GraphType;
   const GraphType type = look.type;

@@ -159,7 +159,8 @@ void Scale::round_bounds(const AxisLook& look) {
     return;
   }
   constexpr double days[] = {1, 0, 0, 1, 3600 * second, 60 * second, second, second / 1e6};  // by AxisLook::Unit
-  const double unit = std::min(look.round_to, vast) * (is_moment(type_) ? days[look.round_unit] : 1);
+  double unit = std::min(look.round_to, vast);
+  if (is_moment(type_)) unit *= days[look.round_unit];
   const double least = std::floor(least_ / unit + hair) * unit;
   const double most = std::ceil(most_ / unit - hair) * unit;
   if (std::isfinite(most - least) && least < most) {
@@ -172,8 +173,13 @@ void Scale::round_bounds(const AxisLook& look) {
 void Scale::mark_evenly(double step, double offset, bool widen) {
   const double from = (least_ - offset) / step;
   const double to = (most_ - offset) / step;
-  const double first = widen ? std::floor(from + hair) : std::ceil(from - hair);
-  const double last = widen ? std::ceil(to - hair) : std::floor(to + hair);
+  // The nearest whole steps, inside or outside.
+  double first = std::ceil(from - hair);
+  double last = std::floor(to + hair);
+  if (widen) {
+    first = std::floor(from + hair);
+    last = std::ceil(to - hair);
+  }
   for (int i = 0; i <= last - first && i <= 1000; ++i) marks_.push_back((first + i) * step + offset);
   if (widen && marks_.size() > 1) {
     least_ = marks_.front();
@@ -189,9 +195,11 @@ void Scale::mark_powers(int steps, bool widen) {
   const double unit = std::log(base_);
   const double from = std::log(std::max(least_, 1 / vast)) / unit;
   const double to = std::log(most_) / unit;
-  const double first = widen ? std::floor(from + hair) : std::ceil(from - hair);
-  const double last = widen ? std::max(std::ceil(to - hair), first + 1) : std::floor(to + hair);
+  double first = std::ceil(from - hair);
+  double last = std::floor(to + hair);
   if (widen) {
+    first = std::floor(from + hair);
+    last = std::max(std::ceil(to - hair), first + 1);
     least_ = std::pow(base_, first);
     most_ = std::pow(base_, last);
   }
@@ -237,7 +245,8 @@ void Scale::mark_moments(int steps, bool widen) {
 
 // Labels have as many decimals as the marks need, the same number for all. Vast and tiny numbers have an exponent.
 void Scale::choose_number_format() {
-  const double smallest = base_ ? least_ : marks_[1] - marks_[0];
+  double smallest = least_;
+  if (!base_) smallest = marks_[1] - marks_[0];
   const double largest = std::max(std::abs(least_), std::abs(most_));
   if (largest >= 1e15 || smallest < 1e-7) {
     format_ = u"0.###E+00";
@@ -282,11 +291,13 @@ std::vector<double> Scale::places_between(int divisions) const {
   return places;
 }
 
+// The text at a mark: a category, a number, a moment or a percentage.
 std::u16string Scale::label(double mark, const TextLook& look) const {
   if (type_ == type_string) {
     const auto index = size_t(mark);
-    const Datum named = categories_ ? (*categories_)[index] : Datum(Text((*texts_)[index - 1]));
-    const std::u16string text = look.formatted(named);
+    std::u16string text;
+    if (categories_) text = look.formatted((*categories_)[index]);
+    else text = look.formatted(Datum(Text((*texts_)[index - 1])));
     return look.shown(text, {.category = text});
   }
   std::u16string text;

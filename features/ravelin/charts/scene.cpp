@@ -52,6 +52,7 @@ void trace(cairo_t* cr, const Shape& shape) {
   if (shape.closed) cairo_close_path(cr);
 }
 
+// The ground, then a pattern on it, then the line around.
 void paint_shape(draw::Canvas& canvas, const Shape& shape) {
   cairo_t* const cr = canvas.cairo();
   if (shape.closed && shape.fill.color.alpha) {
@@ -145,6 +146,7 @@ Caption Scene::caption(std::u16string text, const TextLook& look, int32_t widest
   return {std::move(text), size, {}, look.degrees, look.font, look.color, look.back, look.align, hit};
 }
 
+// Texts are compared as they lie, also turned ones.
 bool Scene::add_if_free(Caption caption) {
   if (caption.text.empty()) return false;
   const Outline own = caption.outline();
@@ -215,8 +217,8 @@ GraphHit Scene::at(ScenePoint p) const {
   for (auto shape = shapes.rbegin(); shape != shapes.rend(); ++shape) {
     if (shape->hit.part == GraphPart::itself) continue;
     const double reach = shape->stroke.width / 2 + 2;
-    const bool met = shape->closed ? encloses(shape->points, p) : passes_near(shape->points, p, reach);
-    if (met) return shape->hit;
+    if (shape->closed && encloses(shape->points, p)) return shape->hit;
+    if (!shape->closed && passes_near(shape->points, p, reach)) return shape->hit;
   }
   return {};
 }
@@ -226,12 +228,14 @@ Paint::Paint(const GraphModel& model, size_t series, GraphModel::Place point) {
   color = ui::look::script_color(get(Style::foreground));
   shade = ui::look::script_color(get(Style::shade));
   const draw::Hatch hatch = hatch_of(get(Style::fill));
-  fill = hatch == draw::Hatch::none ? color : draw::Fill(ui::look::script_color(get(Style::background)), hatch, color);
+  fill = color;
+  if (hatch != draw::Hatch::none) fill = {ui::look::script_color(get(Style::background)), hatch, color};
   line = {line_of(get(Style::line)), color, std::clamp<double>(get(Style::width), 1, 50)};
   edge = {line.dashes, shade, line.width};
   if (!edge.dashes && hatch != draw::Hatch::none) edge = {draw::Dashes::solid, color};
   symbol = get(Style::symbol);
-  hit = {point ? GraphPart::data : GraphPart::series, int32_t(series) + 1, point ? int32_t(*point) + 1 : 0};
+  hit = {GraphPart::series, int32_t(series) + 1};
+  if (point) hit = {GraphPart::data, int32_t(series) + 1, int32_t(*point) + 1};
 }
 
 std::vector<uint8_t> png_of(draw::Size size, const std::function<void(draw::Canvas&)>& paint) {

@@ -17,6 +17,7 @@ constexpr Text block_words =
     u"CROSSTAB PAGE DOCUMENT";
 constexpr size_t kind_count = size_t(Kind::document) + 1;
 
+// A set of kinds, one bit for each.
 template <class... Kinds>
 constexpr uint32_t of(Kinds... kinds) {
   return (... | (1u << int(kinds)));
@@ -24,7 +25,8 @@ constexpr uint32_t of(Kinds... kinds) {
 
 using Attributes = std::unordered_map<Text, const Attribute*, NameHash, NameEqual>;
 
-// What one kind of block can have. Most definitions need few kinds, and a start is short.
+// The attributes that one kind of block can have. There is a table for each kind, made when first needed, since most
+// definitions use few kinds.
 class Table {
  public:
   explicit Table(Kind kind) : own_kind_(of(kind)) {
@@ -41,6 +43,7 @@ class Table {
   using enum Attribute::Form;
   using enum Attribute::Flag;
 
+  // Says which kinds have the attributes that are added next, and what these have in common.
   void begin(uint32_t kinds, uint8_t flags = 0, std::u16string prefix = {}) {
     wanted_ = kinds & own_kind_;
     flags_ = flags;
@@ -48,15 +51,17 @@ class Table {
   }
   static Text usual_standard(Attribute::Form form, Text words) {
     if (form == yes_no) return u"no";
-    return form == word ? nth_word(words, 0) : u"0";
+    if (form == word) return nth_word(words, 0);
+    const bool is_number = form >= number && form <= word;
+    return is_number ? u"0" : u"";
   }
-  // Several paths with blanks between.
+  // Adds attributes of one form. Their paths have blanks between them.
   void add(Text paths, Attribute::Form form, Text standard = {}, Text words = {}) {
     if (!wanted_) return;
-    if (standard.empty() && form >= number && form <= word) standard = usual_standard(form, words);
+    if (standard.empty()) standard = usual_standard(form, words);
     for (int i = 0; !nth_word(paths, i).empty(); ++i) {
-      const Attribute& added =
-          all_.emplace_back(Attribute{prefix_ + std::u16string(nth_word(paths, i)), form, standard, words, flags_});
+      std::u16string path = prefix_ + std::u16string(nth_word(paths, i));
+      const Attribute& added = all_.emplace_back(Attribute{std::move(path), form, standard, words, flags_});
       by_path.emplace(added.path, &added);
     }
   }
@@ -71,7 +76,7 @@ class Table {
   void add_axis(const std::u16string& axis);
   void add_graph_text(const std::u16string& part);
 
-  std::deque<Attribute> all_;
+  std::deque<Attribute> all_;  // whose elements never move
   const uint32_t own_kind_;
   bool wanted_ = false;  // the block has what comes next
   uint8_t flags_ = 0;
@@ -244,11 +249,16 @@ const Attributes& attributes_of(Kind kind) {
   return place.table->by_path;
 }
 
+// These read the text of a setting; nothing means that it isn't of that form.
+
 std::optional<double> read_number(Text text) {
-  const double number = is_number(text) ? parse_double(text) : NAN;
-  return std::isfinite(number) ? std::optional(number + 0.0) : std::nullopt;
+  if (!is_number(text)) return {};
+  const double number = parse_double(text);
+  if (!std::isfinite(number)) return {};
+  return number + 0.0;  // makes 0 of -0
 }
 
+// A colour as scripts write it, or as web pages do: "#RRGGBB".
 std::optional<double> read_color(Text text) {
   if (!text.starts_with(u'#')) {
     const auto number = read_number(text);
@@ -266,6 +276,7 @@ std::optional<double> read_color(Text text) {
   return __builtin_bswap32(rgb) >> 8;  // the lowest byte is red
 }
 
+// One of the words, or its number.
 std::optional<double> read_word(Text words, Text text) {
   if (const auto number = word_number(words, text)) return *number;
   const auto number = read_number(text);
@@ -275,6 +286,7 @@ std::optional<double> read_word(Text words, Text text) {
   return number;
 }
 
+// The words as a sentence has them: "left, center or right".
 std::u16string word_list(Text words) {
   std::u16string list;
   for (int i = 0; !nth_word(words, i).empty(); ++i) {
@@ -289,8 +301,12 @@ std::u16string word_list(Text words) {
 }  // namespace
 
 Text nth_word(Text words, int64_t number) {
-  for (; number > 0 && !words.empty(); --number) words.remove_prefix(std::min(words.find(u' '), words.size() - 1) + 1);
-  return number ? Text() : words.substr(0, words.find(u' '));
+  for (; number > 0 && !words.empty(); --number) {
+    const size_t blank = std::min(words.find(u' '), words.size() - 1);
+    words.remove_prefix(blank + 1);
+  }
+  if (number) return {};
+  return words.substr(0, words.find(u' '));
 }
 
 std::optional<int> word_number(Text words, Text word) {
@@ -306,7 +322,8 @@ Text word_of(Kind kind) { return kind == Kind::argument ? u"arguments" : nth_wor
 
 std::optional<Kind> kind_of(Text word) {
   const auto number = word_number(block_words, word);
-  return number ? std::optional(Kind(*number)) : std::nullopt;
+  if (!number) return {};
+  return Kind(*number);
 }
 
 uint16_t item_type(ColumnType type) {
@@ -348,14 +365,17 @@ const Attribute* find_attribute(Kind kind, Text path) {
 
 bool begins_attribute(Kind kind, Text path) {
   const std::u16string prefix = std::u16string(path) + u'.';
-  return std::ranges::any_of(attributes_of(kind),
-                             [&](const auto& one) { return same_name(one.first.substr(0, prefix.size()), prefix); });
+  for (const auto& [known, attribute] : attributes_of(kind))
+    if (same_name(known.substr(0, prefix.size()), prefix)) return true;
+  return false;
 }
 
 bool is_name(Text text) {
-  return !text.empty() && unsigned(text[0] - u'0') >= 10 && std::ranges::all_of(text, is_name_character);
+  if (text.empty() || is_digit(text[0])) return false;
+  return std::ranges::all_of(text, is_name_character);
 }
 
+// Each form has its own way to read a number, and what the number must be besides.
 std::optional<std::u16string> Attribute::read(std::u16string& value, double& as_number) const {
   const auto wrong = [&](Text wanted) { return format_text(u"%s takes %s, not '%s'", path, wanted, value); };
   if (form == name && !is_name(value)) return wrong(u"letters, digits and _");
@@ -372,9 +392,10 @@ std::optional<std::u16string> Attribute::read(std::u16string& value, double& as_
     found = read_word(choices, value);
     if (!found) return wrong(word_list(choices));
   }
-  if (form == whole && (*found != std::trunc(*found) || *found < 0 || *found > INT32_MAX))
-    return wrong(u"a whole number from 0");
+  const bool is_count = *found == std::trunc(*found) && *found >= 0 && *found <= INT32_MAX;
+  if (form == whole && !is_count) return wrong(u"a whole number from 0");
   if (form == length && (*found < 0 || *found > 1e7)) return wrong(u"a length");
+
   as_number = *found;
   if (!choices.empty()) value = nth_word(choices, int64_t(as_number));
   else if (form == color || form == whole) value = longlong_text(int64_t(as_number));

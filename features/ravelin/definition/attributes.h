@@ -78,6 +78,7 @@ enum class ColumnType {
 uint16_t item_type(ColumnType);
 ColumnType column_type(db::Type);
 
+// An attribute that a kind of block can have.
 struct Attribute {
   enum Form : uint8_t {
     text,
@@ -107,7 +108,7 @@ struct Attribute {
 
   bool is_numeric() const { return form >= number && form <= word; }
   bool is_expression() const { return form >= expression; }
-  // Checks a value and gives it the one spelling that describe answers; else the reason.
+  // Checks a value and gives it the one spelling that describe answers. Answers why it can't be taken, or nothing.
   std::optional<std::u16string> read(std::u16string& value, double& as_number) const;
 };
 
@@ -117,7 +118,8 @@ bool begins_attribute(Kind, Text path);
 
 bool is_name(Text);
 constexpr bool is_name_character(char16_t c) {
-  return unsigned((c | 0x20) - u'a') < 26 || is_digit(c) || c == u'_' || c >= 0xC0;
+  const bool is_letter = unsigned((c | 0x20) - u'a') < 26;  // of either case
+  return is_letter || is_digit(c) || c == u'_' || c >= 0xC0;
 }
 // The word with that number, "" when there is none; and the other way round.
 Text nth_word(Text words, int64_t number);

@@ -9,16 +9,19 @@ namespace {
 
 constexpr Text formula_prefix = u"formula.";
 
+// The attribute, which must exist.
 const Attribute& attribute_of(Kind kind, Text path) {
   if (const Attribute* found = find_attribute(kind, path)) return *found;
   throw std::logic_error(to_utf8(format_text(u"%s has no attribute %s", word_of(kind), path)));
 }
 
-// Also for formula.NAME.
+// The attribute, or null; and whether the path asks for its formula, as in "formula.visible".
 std::pair<const Attribute*, bool> attribute_or_formula(Kind kind, Text path) {
-  if (!same_name(path.substr(0, formula_prefix.size()), formula_prefix)) return {find_attribute(kind, path), false};
-  const Attribute* found = find_attribute(kind, path.substr(formula_prefix.size()));
-  return {found && found->flags & Attribute::computable ? found : nullptr, true};
+  const bool computed = same_name(path.substr(0, formula_prefix.size()), formula_prefix);
+  if (!computed) return {find_attribute(kind, path), false};
+  const Attribute* const found = find_attribute(kind, path.substr(formula_prefix.size()));
+  const bool can_have_formula = found && found->flags & Attribute::computable;
+  return {can_have_formula ? found : nullptr, true};
 }
 
 }  // namespace
@@ -63,13 +66,14 @@ const Block* Block::child(Kind wanted) const {
 }
 
 const Block& Block::child_or_empty(Kind wanted) const {
+  if (const Block* const found = child(wanted)) return *found;
+  // One empty block of each kind. They are never freed, since other threads may need them while the process ends.
   static const auto& empty = *[] {
     auto* all = new std::vector<Block>;
     for (int kind = 0; kind <= int(Kind::document); ++kind) all->push_back({Kind(kind)});
     return all;
   }();
-  const Block* found = child(wanted);
-  return found ? *found : empty[size_t(wanted)];
+  return empty[size_t(wanted)];
 }
 
 Block& Block::own_child(Kind wanted) {
@@ -77,21 +81,27 @@ Block& Block::own_child(Kind wanted) {
   return found == children.end() ? children.emplace_back(Block{wanted}) : *found;
 }
 
+// Only what has been checked gets into a block, so nobody needs to check a setting again.
 void Block::set(Text path, std::u16string value, size_t value_at) {
   const auto [attribute, computed] = attribute_or_formula(kind, path);
   if (!attribute) mistake(value_at, u"%s has no attribute '%s'", word_of(kind), path);
   if (attribute->flags & Attribute::read_only) mistake(value_at, u"%s can only be read", path);
   Setting setting{attribute, computed, std::move(value), 0, nullptr, value_at};
-  const auto old = std::ranges::find_if(settings, [&](const Setting& one) {
-    return one.attribute == setting.attribute && one.computed == setting.computed;
-  });
+  const auto is_same = [&](const Setting& other) {
+    return other.attribute == setting.attribute && other.computed == setting.computed;
+  };
+  const auto old = std::ranges::find_if(settings, is_same);
+
   const bool blank = setting.text.find_first_not_of(u" \t\r\n") == Text::npos;
-  if (blank && (computed || attribute->form != Attribute::text)) {
+  const bool can_be_blank = !computed && attribute->form == Attribute::text;
+  if (blank && !can_be_blank) {
     if (old != settings.end()) settings.erase(old);
     return;
   }
-  if (!computed)
-    if (auto reason = attribute->read(setting.text, setting.number)) throw Mistake{value_at, std::move(*reason)};
+  if (!computed) {
+    std::optional<std::u16string> reason = attribute->read(setting.text, setting.number);
+    if (reason) throw Mistake{value_at, std::move(*reason)};
+  }
   if (old != settings.end()) *old = std::move(setting);
   else settings.push_back(std::move(setting));
 }
@@ -100,13 +110,15 @@ void Block::set(Text path, std::u16string value, size_t value_at) {
 
 namespace {
 
+// Takes the part up to the next point off a path.
 Text take_step(Text& path) {
   const Text step = path.substr(0, path.find(u'.'));
   path.remove_prefix(std::min(step.size() + 1, path.size()));
   return step;
 }
 
-// The block that the next step names within the head or a group, of which there is one at most.
+// Whether the next step of a path leads into a block within the head or a group, such as "footer". There is one of each
+// kind at most, so these need no names.
 std::optional<Kind> inner_kind(Kind outer, Text path) {
   const std::optional<Kind> kind = kind_of(take_step(path));
   if (!kind) return {};
@@ -121,6 +133,8 @@ struct Found {
   Block* parent = nullptr;
   Block* block = nullptr;
 };
+
+// The first block below `parent` that is wanted.
 template <class Wanted>
 Found search(Block& parent, Wanted&& wanted) {
   for (Block& child : parent.children) {
@@ -130,28 +144,34 @@ Found search(Block& parent, Wanted&& wanted) {
   return {};
 }
 
-Found search_name(Block& root, Text name, size_t at) {
-  Found found;
-  if (name.starts_with(u'#')) {
-    size_t used = 0;
-    int64_t left = parse_longlong(name.substr(1), &used);
-    const auto is_wanted = [&left](const Block& block, Kind kind) {
+// The column or formula that "#3" stands for: formulas are counted behind the columns.
+Found search_number(Block& root, Text number) {
+  size_t used = 0;
+  int64_t left = parse_longlong(number, &used);
+  if (used != number.size() || left <= 0) return {};
+  for (const Kind kind : {Kind::column, Kind::formula}) {
+    const auto is_wanted = [&](const Block& block) {
       if (block.kind != kind) return false;
       --left;
       return left == 0;
     };
-    const bool is_number = used + 1 == name.size() && left > 0;
-    for (const Kind kind : {Kind::column, Kind::formula})
-      if (is_number && !found.block) found = search(root, [&](const Block& block) { return is_wanted(block, kind); });
-  } else if (!name.empty()) {
-    found =
-        search(root, [&](const Block& block) { return block.kind != Kind::argument && same_name(block.name(), name); });
+    if (const Found found = search(root, is_wanted); found.block) return found;
   }
+  return {};
+}
+
+Found search_name(Block& root, Text name, size_t at) {
+  Found found;
+  const auto has_name = [&](const Block& block) {
+    return block.kind != Kind::argument && same_name(block.name(), name);
+  };
+  if (name.starts_with(u'#')) found = search_number(root, name.substr(1));
+  else if (!name.empty()) found = search(root, has_name);
   if (!found.block) mistake(at, u"there is nothing called '%s'", name);
   return found;
 }
 
-// Leaves the attribute in `path`.
+// The block to which a path leads, made if it is a band that isn't there. Leaves the attribute in `path`.
 Block& own_block(Block& root, Text& path, size_t at) {
   const Text first = take_step(path);
   Block& block = same_name(first, u"ravelin") ? root : *search_name(root, first, at).block;
@@ -169,6 +189,7 @@ Block take_out(const Found& found) {
 
 }  // namespace
 
+// The first step is a name or "ravelin", the second may be a band, and the rest is the attribute.
 Target find_target(const Definition& definition, Text path) {
   const Text first = take_step(path);
   const Block* block = same_name(first, u"ravelin") ? &definition.root() : definition.named(first);
@@ -207,10 +228,13 @@ void add_block(Block& parent, Block child) {
   for (Block& inner : child.children) add_block(merged, std::move(inner));
 }
 
+// `band` is "footer", or "NAME.footer" for that of a group; empty: the element stays in its band.
 void move_element(Block& root, Text name, Text band, bool to_front) {
   const Found found = search_name(root, name, nowhere);
-  if (found.block->kind == Kind::column && (band.empty() || same_name(band, u"detail"))) return;
+  const bool to_detail = band.empty() || same_name(band, u"detail");
+  if (found.block->kind == Kind::column && to_detail) return;  // where all columns are
   if (!is_element(found.block->kind)) mistake(nowhere, u"only elements can move to another band");
+  // Taking it out moves no band, so the parent stays where it is.
   Block element = take_out(found);
   Block* target = found.parent;
   if (!band.empty()) {
@@ -220,6 +244,7 @@ void move_element(Block& root, Text name, Text band, bool to_front) {
     target = &own_block(root, rest, nowhere);
     if (!is_band(target->kind) || !rest.empty()) mistake(nowhere, u"there is no band '%s'", band);
   }
+  // What comes last is painted last, and so lies in front.
   target->children.insert(to_front ? target->children.end() : target->children.begin(), std::move(element));
 }
 

@@ -5,6 +5,7 @@
 
 namespace kx::ravelin {
 
+// Completes a definition of which only the blocks are there.
 class Completion {
  public:
   Completion(ObThis* s, Definition& definition)
@@ -29,7 +30,7 @@ class Completion {
 
   Definition& d_;
   const Scope scope_;
-  std::vector<int> open_formulas_;
+  std::vector<int> open_formulas_;  // each is compiled because the one before needs it
 };
 
 namespace {
@@ -47,12 +48,14 @@ MaskType mask_type(uint16_t type) {
   }
 }
 
+// Where a mistake in that attribute lies, as exactly as it is known.
 size_t place_of(const Block& block, Text path) {
-  const Setting* setting = block.find(path);
-  return setting && setting->at != nowhere ? setting->at : block.at;
+  const Setting* const setting = block.find(path);
+  if (setting && setting->at != nowhere) return setting->at;
+  return block.at;
 }
 
-// "decimal(10,2)"
+// Takes size and places from the type that a database has told, such as "decimal(10,2)".
 void read_dbtype(Text dbtype, Field& field) {
   const size_t open = dbtype.find(u'(');
   const size_t comma = dbtype.find(u',');
@@ -64,21 +67,24 @@ void read_dbtype(Text dbtype, Field& field) {
   if (field.size) field.places = comma == Text::npos ? 0 : number_after(comma);
 }
 
+// An attribute as a value of the column. An empty text is null, unless it was set for a column of texts.
 Kept typed_value(const Block& block, Text path, const Field& field) {
   const Text text = block.text(path);
+  const bool is_empty_text = field.type == type_string && block.find(path);
   Value value;
-  if (text.empty() && (field.type != type_string || !block.find(path))) return value;
+  if (text.empty() && !is_empty_text) return value;
   if (!parse(text, field, value)) mistake(place_of(block, path), u"'%s' is not %s", text, type_words(field));
   return value;
 }
 
-// "1-3,7"
+// Whether a text can be a range such as "1-3,7".
 bool is_page_range(Text text) {
   return std::ranges::all_of(text, [](char16_t c) { return Text(u"0123456789-, ").find(c) != Text::npos; });
 }
 
 }  // namespace
 
+// Without a format, moments are shown as the user's system shows them.
 std::optional<DisplayFormat> compile_format(Text format, uint16_t type) {
   if (type == type_string || type == type_blob) return compile_string_format(format);
   if (!is_moment(type)) return compile_number_format(format);
@@ -90,6 +96,8 @@ std::optional<DisplayFormat> compile_format(Text format, uint16_t type) {
   }
 }
 
+// Names come first, since expressions can use what stands further down. Formulas are compiled before all other
+// expressions, which need to know their types.
 void Completion::run() {
   for (const Block& column : d_.part(Kind::source).children) add_column(column);
   d_.column_count_ = int(d_.fields_.size());
@@ -107,9 +115,9 @@ void Completion::run() {
 
 void Completion::add_name(const Block& block, int field) {
   if (block.name().empty()) return;
-  const bool is_given = same_name(block.name(), u"ravelin");
-  if (is_given || !d_.names_.emplace(block.name(), Definition::Named{&block, field}).second)
-    mistake(place_of(block, u"name"), u"the name '%s' is taken", block.name());
+  bool is_free = !same_name(block.name(), u"ravelin");  // which stands for the definition in paths
+  if (is_free) is_free = d_.names_.emplace(block.name(), Definition::Named{&block, field}).second;
+  if (!is_free) mistake(place_of(block, u"name"), u"the name '%s' is taken", block.name());
 }
 
 void Completion::add_column(const Block& block) {
@@ -129,19 +137,21 @@ void Completion::add_column(const Block& block) {
   field.is_word = word_number(u"if not true false", field.name).has_value();
   if (field.key && field.type == type_blob) mistake(place_of(block, u"key"), u"a blob can't be a key");
   field.initial = typed_value(block, u"initial_value", field);
-  for (const Block& choice : block.children)
-    field.choices.emplace_back(typed_value(choice, u"value", field),
-                               choice.text(choice.find(u"label") ? u"label" : u"value"));
+  for (const Block& choice : block.children) {
+    const Text label = choice.text(choice.find(u"label") ? u"label" : u"value");
+    field.choices.emplace_back(typed_value(choice, u"value", field), label);
+  }
   add_name(block, int(d_.fields_.size()));
 }
 
 void Completion::add_arguments() {
+  constexpr Text words = u"number string date time datetime datatime";  // the last two mean the same
   constexpr uint16_t types[] = {type_decimal, type_string, type_date, type_time, type_datetime, type_datetime};
   for (const Block& block : d_.part(Kind::retrieve).children) {
     const Text type = block.text(u"type");
     const Text word = type.substr(0, type.find(u' '));
     const Text rest = type.substr(word.size());
-    const auto number = word_number(u"number string date time datetime datatime", word);
+    const auto number = word_number(words, word);
     const bool is_known = number && (rest.empty() || same_name(rest, u" array"));
     if (!is_known)
       mistake(place_of(block, u"type"),
@@ -153,6 +163,7 @@ void Completion::add_arguments() {
   }
 }
 
+// Groups and elements, wherever they stand. Formulas are fields behind the columns.
 void Completion::add_elements(const Block& parent) {
   for (const Block& block : parent.children) {
     if (block.kind == Kind::formula) {
@@ -169,6 +180,7 @@ void Completion::add_elements(const Block& parent) {
 
 // ---- Compiling
 
+// Compiles a formula, and first those that it uses: each asks for them by way of the scope. `at` is where it is used.
 void Completion::compile_formula(int index, size_t at) {
   Field& field = d_.fields_[size_t(index)];
   if (field.formula) return;
@@ -183,9 +195,11 @@ void Completion::compile_formula(int index, size_t at) {
   field.type = field.formula->type == type_boolean ? uint16_t(type_long) : field.formula->type;
 }
 
+// The format and the mask of a field.
 void Completion::finish_field(Field& field) {
   std::u16string format = d_.effective_text(*field.block, u"format");
-  if (field.block->kind == Kind::column && field.block->choice<Editor>(u"editor") == Editor::mask) {
+  const bool has_mask = field.block->kind == Kind::column && field.block->choice<Editor>(u"editor") == Editor::mask;
+  if (has_mask) {
     field.mask = EditMask::compile(mask_type(field.type), field.block->text(u"mask"));
     if (field.mask && format.empty() && field.type != type_string) format = field.block->text(u"mask");
   }
@@ -204,6 +218,7 @@ void Completion::compile_settings(Block& block) {
   for (Block& child : block.children) compile_settings(child);
 }
 
+// What an expression may use, and what it must give, depends on its attribute.
 void Completion::compile(const Block& block, Setting& setting) {
   const Attribute& attribute = *setting.attribute;
   Scope scope = scope_;
@@ -212,15 +227,19 @@ void Completion::compile(const Block& block, Setting& setting) {
   if (attribute.form == Attribute::sort) compiler = compile_sort;
   if (attribute.form == Attribute::condition) compiler = compile_condition;
   setting.expression = std::make_shared<Expression>(compiler(scope, setting.text, setting.at));
+
   const uint8_t uses = setting.expression->uses;
-  d_.watches_selection_ |= bool(uses & Expression::uses_selection);
-  const bool of_single_rows = attribute.form == Attribute::sort || attribute.path == u"filter";
-  if (of_single_rows && uses & (Expression::uses_sums | Expression::uses_pages))
-    mistake(setting.at, u"sums and pages can't stand in a filter or sort");
+  if (uses & Expression::uses_selection) d_.watches_selection_ = true;
+  const bool decides_on_rows = attribute.form == Attribute::sort || attribute.path == u"filter";
+  const bool needs_rows =
+      uses & (Expression::uses_sums | Expression::uses_pages);  // that are sorted and filtered already
+  if (decides_on_rows && needs_rows) mistake(setting.at, u"sums and pages can't stand in a filter or sort");
   if (attribute.path == u"values.from") require(*setting.expression, type_double, setting.at);
   if (setting.computed) check_formula_type(block, setting);
 }
 
+// A formula for an attribute gives a number or a text, as the attribute needs it. Switches also take a truth value, and
+// those with words also a word.
 void Completion::check_formula_type(const Block& block, const Setting& setting) {
   const Expression& formula = *setting.expression;
   const Attribute& attribute = *setting.attribute;
@@ -240,7 +259,8 @@ void Completion::check(const Block& block) {
   const auto needs = [&](Text path) {
     if (block.text(path).empty()) mistake(block.at, u"this %s needs %s", word_of(block.kind), path);
   };
-  if (const Setting* under = block.find(u"under"); under && !under->text.empty()) {
+  const Setting* const under = block.find(u"under");
+  if (under && !under->text.empty()) {
     const int number = d_.field_number(under->text);
     const Block* const above = d_.named(under->text);
     const bool free_formula = above && above->kind == Kind::formula && above->text(u"under").empty();

@@ -7,7 +7,8 @@
 namespace kx::ravelin {
 namespace {
 
-// A copy is compiled anew, and its places in the old text mean nothing in the next one.
+// Prepares the copy of a block for another definition, where it is compiled anew. Its places in the old text mean
+// nothing there.
 void forget_source(Block& block) {
   block.at = nowhere;
   for (Setting& setting : block.settings) {
@@ -17,8 +18,10 @@ void forget_source(Block& block) {
   for (Block& child : block.children) forget_source(child);
 }
 
+// The files of pictures, and what lookups take their rows from.
 void add_files(const Block& block, std::vector<std::u16string>& names) {
-  if (const Setting* file = block.find(u"file"); file && !file->text.empty()) names.push_back(file->text);
+  const Setting* const file = block.find(u"file");
+  if (file && !file->text.empty()) names.push_back(file->text);
   if (block.kind == Kind::column && block.choice<Editor>(u"editor") == Editor::lookup) {
     const std::u16string from(block.text(u"lookup.from"));
     names.push_back(to_lower(from).ends_with(u".vqr") ? from : from + u".zqo");
@@ -26,9 +29,12 @@ void add_files(const Block& block, std::vector<std::u16string>& names) {
   for (const Block& child : block.children) add_files(child, names);
 }
 
+// The usual width of a column. A text has room for as many letters as its size says, within reason.
 double width_in_pixels(const Field& field) {
   switch (field.type) {
-    case type_string: return field.size ? std::clamp(field.size * 7.0 + 12, 60.0, 240.0) : 160;
+    case type_string:
+      if (!field.size) return 160;
+      return std::clamp(field.size * 7.0 + 12, 60.0, 240.0);
     case type_datetime: return 150;
     case type_long:
     case type_ulong:
@@ -69,7 +75,8 @@ int Definition::field_number(Text name) const {
     size_t used = 0;
     const int64_t number = parse_longlong(name.substr(1), &used);
     const bool is_number = used + 1 == name.size() && number > 0;
-    return is_number && size_t(number) <= fields_.size() ? int(number) : 0;
+    if (!is_number || size_t(number) > fields_.size()) return 0;
+    return int(number);
   }
   const auto found = names_.find(name);
   return found == names_.end() ? 0 : found->second.field;
@@ -87,6 +94,7 @@ const Block* Definition::named(Text name) const {
   return found == names_.end() ? nullptr : found->second.block;
 }
 
+// The files and global functions that the definition needs, as a library would have to hold them.
 std::vector<std::u16string> Definition::names_used() const {
   std::vector<std::u16string> names;
   add_files(root_, names);
@@ -99,13 +107,15 @@ std::vector<std::u16string> Definition::names_used() const {
 // ---- Standards
 
 double Definition::pixels_per_unit() const {
-  switch (root_.choice<Units>(u"units")) {
+  switch (root_.choice<Units>(u"units")) {  // there are 96 pixels to an inch
     case Units::mm: return 96 / 25.4;
     case Units::mils: return 0.096;
     default: return 1;
   }
 }
 
+// Asks from the general to the particular: bands and pages, then what all elements have, then what follows from a
+// column.
 std::u16string Definition::standard_text(const Block& block, const Attribute& attribute) const {
   const Text path = attribute.path;
   const auto in_units = [&](double pixels) { return double_text(std::round(pixels / pixels_per_unit())); };
@@ -117,21 +127,30 @@ std::u16string Definition::standard_text(const Block& block, const Attribute& at
   if (path == u"label" || path == u"origin") return std::u16string(block.name());
   if (path == u"font") return std::u16string(root_.text(u"font"));
   if (path == u"lookup.label") return std::u16string(block.text(u"lookup.value"));
-  if (path == u"background.mode" && (block.find(u"background.color") || block.formula(u"background.color")))
-    return u"0";
-  if (path == u"width" || path == u"alignment" || path == u"format") {
-    const Block* above = block.kind == Kind::column ? nullptr : named(block.text(u"under"));
-    if (above && (above->kind == Kind::column || above->text(u"under").empty())) return effective_text(*above, path);
+  if (path == u"background.mode") {  // a colour that was chosen is also seen
+    const bool has_color = block.find(u"background.color") || block.formula(u"background.color");
+    if (has_color) return u"0";
   }
+
+  // An element under a column follows that.
+  const bool follows = path == u"width" || path == u"alignment" || path == u"format";
+  if (follows && block.kind != Kind::column) {
+    const Block* const above = named(block.text(u"under"));
+    const bool is_last = above && (above->kind == Kind::column || above->text(u"under").empty());
+    if (is_last) return effective_text(*above, path);
+  }
+
   const int number = field_number(block);
   if (!number) return std::u16string(attribute.standard);
   const Field& own = field(number - 1);
-  const bool labelled = block.kind == Kind::column && block.choice<Editor>(u"editor") >= Editor::check;
-  if (path == u"width")
-    return in_units(labelled && block.choice<Editor>(u"editor") != Editor::check ? 140 : width_in_pixels(own));
-  if (path == u"alignment" && is_numeric(own.type) && !labelled) return u"right";
+  const Editor editor = block.kind == Kind::column ? block.choice<Editor>(u"editor") : Editor::text;
+  const bool is_typed = editor < Editor::check;
+  if (path == u"width" && editor > Editor::check) return in_units(140);
+  if (path == u"width") return in_units(width_in_pixels(own));
+  if (path == u"alignment" && is_numeric(own.type) && is_typed) return u"right";
   if (path == u"taborder") return longlong_text(10 * number);
-  if (path == u"size" || path == u"places") return longlong_text(std::max(path == u"size" ? own.size : own.places, 0));
+  if (path == u"size") return longlong_text(std::max(own.size, 0));
+  if (path == u"places") return longlong_text(std::max(own.places, 0));
   return std::u16string(attribute.standard);
 }
 

@@ -16,7 +16,7 @@ namespace kx::ravelin {
 
 struct Expression;
 
-// What readers throw. `at` is a place in the text that is read.
+// What readers throw. `at` is a place in the text that is read, or `nowhere`.
 constexpr size_t nowhere = SIZE_MAX;
 struct Mistake {
   size_t at;
@@ -28,6 +28,7 @@ template <class... Values>
 }
 RavelinProblem problem_in(Text text, const Mistake&);
 
+// An attribute that a block has been given.
 struct Setting {
   const Attribute* attribute;
   bool computed = false;  // formula.NAME
@@ -37,7 +38,8 @@ struct Setting {
   size_t at = nowhere;
 };
 
-// Attributes are asked for by their paths; one that the block can't have is the programmer's mistake, and throws.
+// A piece of a definition: "COLUMN(name=city ...)". Attributes are asked for by their paths; asking for one that the
+// block can't have is the programmer's mistake, and throws.
 struct Block {
   Kind kind;
   size_t at = nowhere;
@@ -80,6 +82,7 @@ struct Field : ItemType {
   std::vector<std::pair<Kept, Text>> choices;  // values with their labels
 };
 
+// A retrieval argument as it is declared.
 struct ArgumentType {
   Text name;
   uint16_t type;  // a number is a decimal
@@ -91,7 +94,7 @@ using DefinitionPtr = std::shared_ptr<const Definition>;
 
 class Definition {
  public:
-  // These throw a Mistake. The session has the global functions.
+  // These throw a Mistake. The session is needed for the global functions that expressions call.
   static DefinitionPtr read(ObThis*, Text text);
   Definition(ObThis*, Block root);
   DefinitionPtr changed(ObThis*, const std::function<void(Block& root)>& change) const;
@@ -118,7 +121,7 @@ class Definition {
   // What holds for an attribute that isn't set, where that depends on the block: a label is the name, a width follows
   // from type and size. Places and heights are the layout's.
   std::u16string standard_text(const Block&, const Attribute&) const;
-  std::u16string effective_text(const Block&, Text path) const;  // as set, else that
+  std::u16string effective_text(const Block&, Text path) const;  // as set, else the standard
   double effective_number(const Block&, Text path) const;
   double pixels_per_unit() const;
 
@@ -142,6 +145,7 @@ class Definition {
 
 // ---- Paths: NAME.attribute, #N.attribute, ravelin.page.paper, by_city.footer.height
 
+// What a path leads to.
 struct Target {
   const Block* block = nullptr;  // perhaps an empty one that stands for a band that isn't there; null: a wrong path
   Text rest;                     // what follows the block's part of the path
@@ -149,7 +153,7 @@ struct Target {
   bool computed = false;
 };
 Target find_target(const Definition&, Text path);
-// In the blocks of a definition that is being changed. They throw a Mistake.
+// These change the blocks of the next definition. They throw a Mistake.
 void set_path(Block& root, Text path, std::u16string value, size_t path_at = nowhere, size_t value_at = nowhere);
 void remove_named(Block& root, Text name, size_t at);
 void add_block(Block& parent, Block child);  // bands and the like merge; an element alone goes to the detail

@@ -7,6 +7,7 @@
 namespace kx::ravelin {
 namespace {
 
+// Whether one kind of block can stand in another.
 bool may_hold(Kind outer, Kind inner) {
   switch (outer) {
     case Kind::ravelin: return inner != Kind::ravelin && inner != Kind::column && inner != Kind::choice;
@@ -17,6 +18,7 @@ bool may_hold(Kind outer, Kind inner) {
   }
 }
 
+// Reads blocks from a text. Wherever something can't be read, the reading ends with a Mistake.
 class Reader {
  public:
   explicit Reader(Text text) : text_(text) {}
@@ -24,6 +26,7 @@ class Reader {
   void modifications(Block& root);
 
  private:
+  // The beginning of an attribute or a block: "PATH=" or "WORD(".
   struct Item {
     Text path;
     size_t at;
@@ -50,6 +53,7 @@ class Reader {
   size_t at_ = 0;
 };
 
+// Where the path ends that begins there; `at` itself when none does.
 size_t Reader::end_of_path(size_t at) const {
   if (peek(at) == u'#' && unsigned(peek(at + 1) - u'0') < 10) at += 2;
   else if (!is_name(text_.substr(std::min(at, text_.size()), 1))) return at;
@@ -57,7 +61,7 @@ size_t Reader::end_of_path(size_t at) const {
   return at;
 }
 
-// Commas and comments, too.
+// Passes over white space, commas and comments.
 void Reader::skip_space() {
   while (at_ < text_.size()) {
     if (is_blank(text_[at_]) || text_[at_] == u',') ++at_;
@@ -66,11 +70,15 @@ void Reader::skip_space() {
   }
 }
 
+// Whether the block ends here; then its parenthesis is taken.
 bool Reader::closes(const Item& block) {
   if (at_end()) mistake(block.at, u"this %s has no closing )", block.path);
-  return text_[at_] == u')' && ++at_;
+  if (text_[at_] != u')') return false;
+  ++at_;
+  return true;
 }
 
+// Reads the beginning of an attribute or a block, up to its "=" or "(".
 Reader::Item Reader::item() {
   const size_t start = at_;
   at_ = end_of_path(start);
@@ -78,31 +86,46 @@ Reader::Item Reader::item() {
   if (path.empty()) mistake(start, u"'%s' can't stand here", text_.substr(start, 1));
   while (is_blank(peek(at_))) ++at_;
   if (peek(at_) != u'=' && peek(at_) != u'(') mistake(start, u"= or ( must follow '%s'", path);
-  return {path, start, text_[at_++] == u'('};
+  const bool opens = text_[at_] == u'(';
+  ++at_;
+  return {path, start, opens};
 }
 
-// Outside of quotes.
+// Whether a value outside of quotes ends here. It can have blanks in it, so it goes on until something else begins.
 bool Reader::value_ends() const {
   const char16_t c = peek(at_);
   if (at_ == text_.size() || c == u',' || c == u')') return true;
-  if (c != u'#' && !is_blank(c)) return false;
-  const size_t start = at_ + (c != u'#');
-  const size_t end = end_of_path(start);
-  if (c == u'#') return text_.substr(start, end - start).find(u'.') != Text::npos && peek(end) == u'=';
-  return text_.substr(start, 2) == u"//" || (end > start && (peek(end) == u'=' || peek(end) == u'('));
+  if (c == u'#') {  // "#3.label=", without a blank in front
+    const size_t end = end_of_path(at_);
+    const bool has_attribute = text_.substr(at_, end - at_).find(u'.') != Text::npos;
+    return has_attribute && peek(end) == u'=';
+  }
+  if (!is_blank(c)) return false;
+  const size_t next = at_ + 1;
+  if (text_.substr(next, 2) == u"//") return true;
+  const size_t end = end_of_path(next);
+  return end > next && (peek(end) == u'=' || peek(end) == u'(');
 }
 
+// Reads a value, parts of which may stand in quotes. `value_at` is where it begins.
 std::u16string Reader::value(size_t& value_at) {
   while (is_blank(peek(at_)) && !value_ends()) ++at_;
-  value_at = at_ + (peek(at_) == u'"');
+  value_at = peek(at_) == u'"' ? at_ + 1 : at_;
   std::u16string value;
-  size_t kept = 0;  // white space at the end goes, unless it is quoted
-  for (size_t quote = nowhere; quote != nowhere || !value_ends(); ++at_) {
+  size_t kept = 0;         // white space at the end goes, unless it is quoted
+  size_t quote = nowhere;  // where the open one stands
+  while (quote != nowhere || !value_ends()) {
     if (at_ == text_.size()) mistake(quote, u"this quote isn't closed");
     const char16_t c = text_[at_];
-    if (c == u'"') quote = quote == nowhere ? at_ : nowhere;
-    else value += c == u'~' && at_ + 1 < text_.size() ? text_[++at_] : c;
+    if (c == u'"') {
+      quote = quote == nowhere ? at_ : nowhere;
+    } else {
+      const bool escapes = c == u'~' && at_ + 1 < text_.size();  // the next character stands for itself
+      if (escapes) ++at_;
+      value += text_[at_];
+    }
     if (quote != nowhere || !is_blank(c)) kept = value.size();
+    ++at_;
   }
   value.resize(kept);
   return value;
@@ -117,12 +140,14 @@ Block Reader::block(Kind outer, const Item& opening) {
   return block;
 }
 
+// All up to the parenthesis that closes the block.
 void Reader::contents(Block& block, const Item& opening) {
   while (!closes(opening)) {
     const Item next = item();
     if (!next.opens) {
       size_t value_at;
       std::u16string text = value(value_at);
+      // The mistake, if there is one, lies in the value or in the name.
       const bool known = same_name(next.path.substr(0, 8), u"formula.") || find_attribute(block.kind, next.path);
       block.set(next.path, std::move(text), known ? value_at : next.at);
     } else if (block.kind == Kind::retrieve && same_name(next.path, u"arguments")) {
@@ -152,10 +177,12 @@ void Reader::arguments(Block& retrieve, const Item& opening) {
   }
 }
 
+// The head "ravelin(...)", and all blocks behind it.
 Block Reader::definition() {
-  const bool empty = at_end();
-  const Item head = empty ? Item{{}, at_, false} : item();
-  if (!head.opens || kind_of(head.path) != Kind::ravelin) mistake(head.at, u"a definition begins with ravelin(");
+  constexpr Text wanted = u"a definition begins with ravelin(";
+  if (at_end()) mistake(at_, wanted);
+  const Item head = item();
+  if (!head.opens || kind_of(head.path) != Kind::ravelin) mistake(head.at, wanted);
   Block root{Kind::ravelin, head.at};
   contents(root, head);
   while (!at_end()) {
@@ -166,6 +193,7 @@ Block Reader::definition() {
   return root;
 }
 
+// REMOVE(name=NAME ...)
 void Reader::remove(Block& root, const Item& opening) {
   while (!closes(opening)) {
     const Item next = item();
@@ -176,6 +204,7 @@ void Reader::remove(Block& root, const Item& opening) {
   }
 }
 
+// The items of modify: attributes by their paths, further blocks, and blocks to be removed.
 void Reader::modifications(Block& root) {
   while (!at_end()) {
     const Item next = item();
@@ -200,8 +229,10 @@ void read_modifications(Block& root, Text text) { Reader(text).modifications(roo
 
 RavelinProblem problem_in(Text text, const Mistake& mistake) {
   const Text before = text.substr(0, mistake.at == nowhere ? 0 : mistake.at);
-  return {uint32_t(std::ranges::count(before, u'\n') + 1), uint32_t(before.size() - (before.rfind(u'\n') + 1) + 1),
-          mistake.reason};
+  const size_t line_start = before.rfind(u'\n') + 1;  // 0 in the first line, where none is found
+  const auto line = uint32_t(std::ranges::count(before, u'\n') + 1);
+  const auto column = uint32_t(before.size() - line_start + 1);
+  return {line, column, mistake.reason};
 }
 
 }  // namespace kx::ravelin

@@ -11,6 +11,7 @@ namespace {
 
 using std::get;
 
+// A whole number of that type; null when it has no room there.
 Value whole(__int128 number, uint16_t type) {
   int64_t lowest = INT64_MIN;
   int64_t highest = INT64_MAX;
@@ -25,17 +26,21 @@ Value whole(__int128 number, uint16_t type) {
   return int64_t(number);
 }
 
+// The same for a floating number; null also for NAN.
 Value floating(double number, uint16_t type) {
   const double limit = type == type_real ? FLT_MAX : DBL_MAX;
-  if (!(std::fabs(number) < limit)) return {};
+  const bool has_room = std::fabs(number) < limit;
+  if (!has_room) return {};
   return type == type_real ? double(float(number)) : number;
 }
 
 Value whole_power(int64_t base, int64_t exponent, uint16_t type) {
   if (exponent == 0) return whole(1, type);
   if (base == 0 && exponent < 0) return {};
+  // Powers of these are quick to tell, whatever the exponent. Those of all others soon leave the range.
   if (base >= -1 && base <= 1) return whole(exponent % 2 ? base : base * base, type);
-  int64_t result = exponent > 0;
+  if (exponent < 0) return whole(0, type);  // a fraction, which has no whole part
+  int64_t result = 1;
   for (; exponent > 0; --exponent)
     if (__builtin_mul_overflow(result, base, &result)) return {};
   return whole(result, type);
@@ -75,7 +80,7 @@ bool decimal_math(Op op, Decimal& result, const Decimal& a, const Decimal& b) {
   }
 }
 
-// Of a decimal or floating number, with as many digits as a longlong has room for.
+// The whole part of a decimal or floating number, rounded down or cut off; null when a longlong has no room for it.
 Value whole_part(Op op, const Value& number) {
   const auto* const decimal = std::get_if<Decimal>(&number);
   if (!decimal) {
@@ -95,9 +100,11 @@ Value convert_number(const Value& number, uint16_t type) {
   if (type == type_real || type == type_double) return floating(to_double(number), type);
   Value result = number;
   std::u16string unused;
-  return fit(result, {type}, unused) ? result : Value();
+  if (!fit(result, {type}, unused)) return {};
+  return result;
 }
 
+// Both operands have the type of the result, except that round() and truncate() get their places as a whole number.
 Value calculate(Op op, uint16_t type, const Value& a, const Value& b) {
   if (is_whole(type)) return whole_math(op, type, get<int64_t>(a), get<int64_t>(b));
   if (type != type_decimal) return floating(floating_math(op, get<double>(a), get<double>(b)), type);
@@ -116,8 +123,10 @@ Value calculate(Op op, uint16_t type, const Value& a, const Value& b) {
 
 Value calculate(Op op, uint16_t type, const Value& a) {
   if (op == Op::round_down || op == Op::cut_off) return whole_part(op, a);
-  if (const auto* number = std::get_if<int64_t>(&a))
-    return whole(op == Op::negate || *number < 0 ? -__int128(*number) : *number, type);
+  if (const auto* number = std::get_if<int64_t>(&a)) {
+    const bool turns = op == Op::negate || *number < 0;
+    return whole(turns ? -__int128(*number) : *number, type);
+  }
   if (const auto* number = std::get_if<Decimal>(&a)) return op == Op::negate ? dec_neg(*number) : dec_abs(*number);
   const double x = get<double>(a);
   switch (op) {
@@ -134,7 +143,8 @@ int compare_operands(const Value& a, const Value& b, bool only_equality) {
   if (const auto* moment = std::get_if<DateTime>(&a)) {
     const int64_t x = pack(*moment) >> fraction_bits;
     const int64_t y = pack(get<DateTime>(b)) >> fraction_bits;
-    return (x > y) - (x < y);
+    if (x == y) return 0;
+    return x < y ? -1 : 1;
   }
   const auto* text = std::get_if<Text>(&a);
   if (only_equality && text) return !equal_text(*text, get<Text>(b));

@@ -63,8 +63,9 @@ enum class Op : uint8_t {
 };
 constexpr int per_page = -1;
 
+// A node of the tree, with the nodes below it.
 struct Expression {
-  // What it, or anything that it needs, looks at besides the items of its row.
+  // What the expression, or anything that it needs, looks at besides the items of its row.
   enum Use : uint8_t { uses_order = 1, uses_sums = 2, uses_pages = 4, uses_selection = 8, uses_variables = 16 };
 
   Op op = Op::constant;
@@ -73,9 +74,9 @@ struct Expression {
   int index = 0;
   bool descending = false;  // as an operand of a sort
   uint8_t uses = 0;
-  int depth = 1;
+  int depth = 1;  // of the tree below; leaves have 1
   Kept constant;
-  uint64_t serial = 0;  // of a sum or the like: what its results are remembered by
+  uint64_t serial = 0;  // of a sum or the like, whose results are remembered by this number
   NativeFunction native = nullptr;
   OB_CLASS_HNDL function_class{};  // of a global function, whose slot is `index`
 };
@@ -85,16 +86,18 @@ class ColumnsRead {
  public:
   void add(const Definition&, const Expression&);
   void add(const ColumnsRead&);
-  // From 1; 0 stands for any.
+  // Columns count from 1; 0 stands for any.
   bool has(int column) const {
-    return all_ || !column || (size_t(column) <= fields_.size() && fields_[size_t(column - 1)]);
+    if (all_ || !column) return true;
+    return size_t(column) <= fields_.size() && fields_[size_t(column - 1)];
   }
 
  private:
-  bool all_ = false;  // since something is asked for that may change with each of them
+  bool all_ = false;  // the expressions ask for something that may change with every column
   std::vector<bool> fields_;
 };
 
+// A name with a value that whoever calculates the expression supplies.
 struct Variable {
   Text name;
   uint16_t type;
@@ -110,7 +113,7 @@ struct Scope {
   std::vector<std::u16string>* functions = nullptr;  // gets the names of global functions
 };
 
-// These throw a Mistake; `at` is the place of the text in a longer one.
+// These throw a Mistake for a text that is no expression. `at` is the place of the text in a longer one.
 Expression compile_expression(const Scope&, Text text, size_t at = 0);
 Expression compile_condition(const Scope&, Text text, size_t at = 0);
 Expression compile_sort(const Scope&, Text text, size_t at = 0);
@@ -129,7 +132,7 @@ Expression make_node(Op, uint16_t type, std::vector<Expression> operands, size_t
 bool are_constant(std::span<const Expression>);
 Expression converted(Expression, uint16_t type);
 void require(const Expression&, uint16_t type, size_t at);  // type_double stands for any number
-// Gives all the one type in which they can be combined.
+// Converts all operands to the one type in which they can be combined, and answers which that is.
 uint16_t unify(std::span<Expression>, size_t at);
 Expression make_binary(Op, Expression left, Expression right, size_t at);
 Expression make_sum(Op, std::vector<Expression> operands, int level, size_t at);
@@ -143,18 +146,20 @@ std::vector<Expression> list_of(Operands&&... operands) {
   return list;
 }
 
-// ---- Calculating (arithmetic.cpp). No operand is null; what can't be calculated is.
+// ---- Calculating (arithmetic.cpp). Operands are never null; a result that can't be calculated is.
 
 Value convert_number(const Value&, uint16_t type);
 Value calculate(Op, uint16_t type, const Value& a, const Value& b);
 Value calculate(Op, uint16_t type, const Value& a);
-// As scripts compare values of one type: times count in whole seconds. Only equality: unequal is anything but 0.
+// Compares values of one type as scripts do: times count in whole seconds. The answer is below, at or above 0; with
+// `only_equality` it is 0 or anything else.
 int compare_operands(const Value&, const Value&, bool only_equality);
 bool comparison_holds(Op, int sign);
 
 // ---- Functions (functions.cpp)
 
-// The arguments have the types of the operands. A text that is answered lies in `text`.
+// Calls a built-in or global function. The arguments have the types of the operands. A text that is answered lies in
+// `text`.
 Value call_function(ObThis*, const Expression& call, std::span<const Value> arguments, std::u16string& text);
 
 }  // namespace kx::ravelin

@@ -1,4 +1,5 @@
-// From the text of an expression to its tree.
+// From the text of an expression to its tree. Each function reads one kind of expression and, by way of the next one,
+// all that binds tighter: `or`, `and`, `not`, comparisons, sums, products, powers, values.
 #include <algorithm>
 #include <cmath>
 
@@ -23,20 +24,22 @@ class Parser {
   Expression sort();
 
  private:
-  // Counts how deep the parser has called itself.
+  // Counts how deep the parser has called itself, before the stack ends.
   struct Level {
     explicit Level(Parser& parser) : parser(parser) {
-      if (++parser.levels_ > 100) mistake(parser.here(), u"the expression is too deep");
+      constexpr int most = 100;
+      ++parser.levels_;
+      if (parser.levels_ > most) mistake(parser.here(), u"the expression is too deep");
     }
     ~Level() { --parser.levels_; }
     Parser& parser;
   };
 
   char16_t peek(size_t ahead = 0) const { return at_ + ahead < text_.size() ? text_[at_ + ahead] : u'\0'; }
-  size_t here();  // passes over white space
+  size_t here();  // passes over white space, and answers the place behind it
   Text word_ahead();
   Text take_word();
-  bool take(Text word_or_sign);
+  bool take(Text word_or_sign);  // if it comes next
   void expect(Text word_or_sign);
   [[noreturn]] void unexpected(Text wanted);
   std::optional<Op> take_one_of(std::span<const Operator>);
@@ -78,9 +81,10 @@ size_t Parser::here() {
   return start_ == nowhere ? nowhere : start_ + at_;
 }
 
+// A name can begin with a "#", as those of columns without one do.
 Text Parser::word_ahead() {
   here();
-  size_t length = peek() == u'#';
+  size_t length = peek() == u'#' ? 1 : 0;
   while (is_name_character(peek(length))) ++length;
   return text_.substr(at_, length);
 }
@@ -114,10 +118,10 @@ void Parser::unexpected(Text wanted) {
 std::optional<Op> Parser::take_one_of(std::span<const Operator> operators) {
   here();
   const Text rest = text_.substr(at_);
-  for (const Operator& one : operators) {
-    if (!rest.starts_with(one.sign)) continue;
-    at_ += one.sign.size();
-    return one.op;
+  for (const auto& [sign, op] : operators) {
+    if (!rest.starts_with(sign)) continue;
+    at_ += sign.size();
+    return op;
   }
   return {};
 }
@@ -135,13 +139,15 @@ Expression Parser::whole() {
   return result;
 }
 
+// KEY [asc|desc], ...
 Expression Parser::sort() {
   std::vector<Expression> keys;
   do {
     const size_t at = here();
-    keys.push_back(either());
-    if (keys.back().type == type_blob) mistake(at, u"a blob has no order");
-    keys.back().descending = !take(u"asc") && take(u"desc");
+    Expression& key = keys.emplace_back(either());
+    if (key.type == type_blob) mistake(at, u"a blob has no order");
+    const bool ascending = take(u"asc");
+    if (!ascending) key.descending = take(u"desc");
   } while (take(u","));
   end();
   return make_node(Op::sort, type_void, std::move(keys), start_);
@@ -150,14 +156,20 @@ Expression Parser::sort() {
 Expression Parser::either() {
   const Level level(*this);
   Expression left = both();
-  for (size_t at = here(); take(u"or"); at = here()) left = make_binary(Op::either, std::move(left), both(), at);
-  return left;
+  for (;;) {
+    const size_t at = here();
+    if (!take(u"or")) return left;
+    left = make_binary(Op::either, std::move(left), both(), at);
+  }
 }
 
 Expression Parser::both() {
   Expression left = opposite();
-  for (size_t at = here(); take(u"and"); at = here()) left = make_binary(Op::both, std::move(left), opposite(), at);
-  return left;
+  for (;;) {
+    const size_t at = here();
+    if (!take(u"and")) return left;
+    left = make_binary(Op::both, std::move(left), opposite(), at);
+  }
 }
 
 Expression Parser::opposite() {
@@ -170,7 +182,8 @@ Expression Parser::opposite() {
 }
 
 Expression Parser::comparison() {
-  for (Expression left = sum();;) {
+  Expression left = sum();
+  for (;;) {
     const size_t at = here();
     if (const auto op = take_one_of(comparisons)) left = make_binary(*op, std::move(left), sum(), at);
     else if (take(u"in")) left = among(std::move(left), at);
@@ -178,7 +191,7 @@ Expression Parser::comparison() {
   }
 }
 
-// X in (A, B), or X in (:array)
+// X in (A, B), or X in (:array). Another argument is just the first of a list.
 Expression Parser::among(Expression value, size_t at) {
   expect(u"(");
   const size_t first = at_;
@@ -188,8 +201,8 @@ Expression Parser::among(Expression value, size_t at) {
     if (argument.array) {
       expect(u")");
       require(value, is_numeric(argument.type) ? uint16_t(type_double) : argument.type, at);
-      Expression node =
-          make_node(Op::among_argument, type_boolean, list_of(converted(std::move(value), argument.type)), at);
+      Expression wanted = converted(std::move(value), argument.type);
+      Expression node = make_node(Op::among_argument, type_boolean, list_of(wanted), at);
       node.index = index;
       return node;
     }
@@ -203,21 +216,26 @@ Expression Parser::among(Expression value, size_t at) {
 }
 
 Expression Parser::sum() {
-  for (Expression left = product();;) {
+  Expression left = product();
+  for (;;) {
     const size_t at = here();
-    if (const auto op = take_one_of(sums)) left = make_binary(*op, std::move(left), product(), at);
-    else return left;
+    const auto op = take_one_of(sums);
+    if (!op) return left;
+    left = make_binary(*op, std::move(left), product(), at);
   }
 }
 
 Expression Parser::product() {
-  for (Expression left = signed_value(true);;) {
+  Expression left = signed_value(true);
+  for (;;) {
     const size_t at = here();
-    if (const auto op = take_one_of(products)) left = make_binary(*op, std::move(left), signed_value(true), at);
-    else return left;
+    const auto op = take_one_of(products);
+    if (!op) return left;
+    left = make_binary(*op, std::move(left), signed_value(true), at);
   }
 }
 
+// A value with signs in front. With powers, -2^2 is -4; an exponent, which also can have a sign, comes without.
 Expression Parser::signed_value(bool with_powers) {
   const size_t at = here();
   const auto sign = take_one_of(sums);
@@ -227,23 +245,27 @@ Expression Parser::signed_value(bool with_powers) {
   require(operand, type_double, at);
   const uint16_t type = operand.type;
   if (sign == Op::add) return operand;
-  if (operand.op == Op::constant && !is_null(operand.constant))
-    return make_constant(calculate(Op::negate, type, operand.constant), type);
+  const bool is_known = operand.op == Op::constant && !is_null(operand.constant);
+  if (is_known) return make_constant(calculate(Op::negate, type, operand.constant), type);
   return make_node(Op::negate, type, list_of(operand), at);
 }
 
 Expression Parser::power() {
   Expression left = primary();
-  for (size_t at = here(); take(u"^"); at = here())
+  for (;;) {
+    const size_t at = here();
+    if (!take(u"^")) return left;
     left = make_binary(Op::power, std::move(left), signed_value(false), at);
-  return left;
+  }
 }
 
 // ---- Values
 
+// A single value: a constant, an argument, a name, a call, or anything in parentheses.
 Expression Parser::primary() {
   const size_t at = here();
-  if (is_digit(peek()) || (peek() == u'.' && is_digit(peek(1)))) return number();
+  const bool is_number = is_digit(peek()) || (peek() == u'.' && is_digit(peek(1)));
+  if (is_number) return number();
   if (peek() == u'"' || peek() == u'\'') return string();
   if (take(u"@")) return special(at);
   if (take(u"(")) {
@@ -261,28 +283,35 @@ Expression Parser::primary() {
   return named(take_word(), at);
 }
 
-// Most numbers are just a few digits, and most texts have nothing escaped in them.
+// Most numbers are just a few digits, and most texts have nothing escaped in them. These two read them quickly, and
+// answer nothing for all others.
 std::optional<int64_t> Parser::plain_number() {
+  constexpr size_t most_digits = 18;  // that always fit into 64 bits
   int64_t number = 0;
   size_t end = at_;
   for (; end < text_.size() && is_digit(text_[end]); ++end) {
-    if (end - at_ == 18) return {};
+    if (end - at_ == most_digits) return {};
     number = number * 10 + (text_[end] - u'0');
   }
-  if (end == at_ || (end < text_.size() && (text_[end] == u'.' || to_lower(text_[end]) == u'e'))) return {};
+  if (end == at_) return {};
+  const char16_t next = end < text_.size() ? text_[end] : u'\0';
+  if (next == u'.' || to_lower(next) == u'e') return {};
   at_ = end;
   return number;
 }
 
 std::optional<Text> Parser::plain_string() {
+  const char16_t quote = text_[at_];
   size_t end = at_ + 1;
-  while (end < text_.size() && text_[end] != text_[at_] && text_[end] != u'~') ++end;
+  while (end < text_.size() && text_[end] != quote && text_[end] != u'~') ++end;
   if (end >= text_.size() || text_[end] == u'~') return {};
   const size_t begin = at_ + 1;
   at_ = end + 1;
   return text_.substr(begin, end - begin);
 }
 
+// DIGITS [. DIGITS] [e [+|-] DIGITS]. With an exponent it is a double, with only a point a decimal, else a whole
+// number.
 Expression Parser::number() {
   const size_t at = here();
   const size_t first = at_;
@@ -296,49 +325,62 @@ Expression Parser::number() {
     ++at_;
     digits();
   }
-  const size_t signed_exponent = peek(1) == u'-' || peek(1) == u'+';
-  const bool exponent = to_lower(peek()) == u'e' && is_digit(peek(1 + signed_exponent));
+  const bool has_sign = peek(1) == u'-' || peek(1) == u'+';
+  const size_t before_exponent = has_sign ? 2 : 1;
+  const bool exponent = to_lower(peek()) == u'e' && is_digit(peek(before_exponent));
   if (exponent) {
-    at_ += 1 + signed_exponent;
+    at_ += before_exponent;
     digits();
   }
   const Text text = text_.substr(first, at_ - first);
+  if (exponent) {
+    const double number = parse_double(text);
+    if (!std::isfinite(number)) mistake(at, u"%s is too large", text);
+    return make_constant(number, type_double);
+  }
   Decimal exact{};
-  const bool fits = exponent ? std::isfinite(parse_double(text)) : dec_from_string(exact, text);
-  if (!fits) mistake(at, u"%s is too large", text);
-  if (exponent) return make_constant(parse_double(text), type_double);
+  if (!dec_from_string(exact, text)) mistake(at, u"%s is too large", text);
   if (point || exact.digits() > INT64_MAX) return make_constant(exact, type_decimal);
   return make_constant(int64_t(exact.digits()), exact.digits() > INT32_MAX ? type_longlong : type_long);
 }
 
+// A text in quotes of either kind. A "~" takes away the meaning of a quote behind it, or gives one to a letter.
 Expression Parser::string() {
   constexpr Text letters = u"nrtbfv";
   constexpr Text meanings = u"\n\r\t\b\f\v";
   const size_t at = here();
   if (const auto plain = plain_string()) return make_constant(*plain, type_string);
   std::u16string text;
-  for (const char16_t quote = text_[at_++]; peek() != quote; ++at_) {
+  const char16_t quote = text_[at_];
+  ++at_;
+  for (; peek() != quote; ++at_) {
     if (at_ >= text_.size()) mistake(at, u"this quote isn't closed");
-    const bool escaped = peek() == u'~';
-    at_ += escaped;
-    const size_t letter = escaped ? letters.find(peek()) : Text::npos;
+    if (peek() != u'~') {
+      text += peek();
+      continue;
+    }
+    ++at_;
+    const size_t letter = letters.find(peek());
     text += letter == Text::npos ? peek() : meanings[letter];
   }
   ++at_;
   return make_constant(Text(text), type_string);
 }
 
+// if CONDITION then A else B
 Expression Parser::choice(size_t at) {
   Expression condition = either();
   require(condition, type_boolean, at);
   expect(u"then");
   Expression first = either();
   expect(u"else");
-  std::vector<Expression> all = list_of(condition, first, either());
+  Expression second = either();
+  std::vector<Expression> all = list_of(condition, first, second);
   const uint16_t type = unify(std::span(all).subspan(1), at);
   return make_node(Op::choose, type, std::move(all), at);
 }
 
+// @row, @page and the like: what is known of the row besides its items.
 Expression Parser::special(size_t at) {
   const Text name = take_word();
   const auto number = word_number(u"row rows page pages current selected new changed", name);
@@ -351,6 +393,7 @@ Expression Parser::special(size_t at) {
   return {.op = op, .type = op >= Op::is_current ? type_boolean : type_long, .uses = uint8_t(uses)};
 }
 
+// Reads the name of a retrieval argument, whose colon has been taken.
 int Parser::argument_index(size_t at) {
   const Text name = take_word();
   const auto& all = scope_.definition.arguments();
@@ -359,6 +402,7 @@ int Parser::argument_index(size_t at) {
   return int(found - all.begin());
 }
 
+// What begins with a name: a choice, a truth value, a variable, a column or formula, or a call.
 Expression Parser::named(Text name, size_t at) {
   if (same_name(name, u"if")) return choice(at);
   if (const auto truth = word_number(u"false true", name)) return make_constant(int64_t(*truth), type_boolean);
@@ -385,6 +429,7 @@ Expression Parser::field(Text name, size_t at) {
   return {.op = Op::formula, .type = formula.type, .index = index, .uses = formula.uses, .depth = formula.depth + 1};
 }
 
+// sum(VALUE per GROUP) and its like, from behind the first parenthesis. Without a group, all rows count.
 Expression Parser::aggregate(Op op, size_t at) {
   std::vector<Expression> operands;
   here();
@@ -395,14 +440,15 @@ Expression Parser::aggregate(Op op, size_t at) {
     const Text name = take_word();
     const auto& groups = scope_.definition.groups();
     const auto group = std::ranges::find(groups, scope_.definition.named(name));
-    if (group == groups.end() && !same_name(name, u"page")) mistake(name_at, u"there is no group '%s'", name);
-    level = group == groups.end() ? per_page : int(group - groups.begin()) + 1;
+    if (group != groups.end()) level = int(group - groups.begin()) + 1;
+    else if (same_name(name, u"page")) level = per_page;
+    else mistake(name_at, u"there is no group '%s'", name);
   }
   expect(u")");
   return make_sum(op, std::move(operands), level, at);
 }
 
-// Up to the closing parenthesis.
+// Expressions with commas between them, up to the closing parenthesis.
 std::vector<Expression> Parser::list() {
   std::vector<Expression> all;
   if (take(u")")) return all;

@@ -15,15 +15,20 @@ int rank(uint16_t type) {
   return int(std::ranges::find(order, type) - order);
 }
 
-// What run() of the calculator gives for each row.
+// The value that run() of the calculator would give for every row. A text lies in `text`.
 Value calculate_constant(const Expression& e, std::u16string& text) {
   const Value a = e.operands[0].constant;
   const Value b = e.operands.back().constant;
   if (is_null(a) || is_null(b)) return {};
-  if (e.op == Op::join) return Text(text.append(std::get<Text>(a)).append(std::get<Text>(b)));
-  return e.operands.size() == 1 ? calculate(e.op, e.type, a) : calculate(e.op, e.type, a, b);
+  if (e.op == Op::join) {
+    text.append(std::get<Text>(a)).append(std::get<Text>(b));
+    return Text(text);
+  }
+  if (e.operands.size() == 1) return calculate(e.op, e.type, a);
+  return calculate(e.op, e.type, a, b);
 }
 
+// What people call a type; all numbers are "a number" to them.
 std::u16string words(uint16_t type) { return type_words({is_numeric(type) ? uint16_t(type_double) : type}); }
 
 }  // namespace
@@ -36,9 +41,12 @@ bool are_constant(std::span<const Expression> all) {
 
 Expression make_node(Op op, uint16_t type, std::vector<Expression> operands, size_t at) {
   Expression node{op, type, std::move(operands)};
-  const bool calculates = (op >= Op::negate && op <= Op::join) || (op >= Op::abs && op <= Op::cut_off);
-  if (std::u16string text; calculates && are_constant(node.operands))
+  const bool is_operator = op >= Op::negate && op <= Op::join;
+  const bool is_math = op >= Op::abs && op <= Op::cut_off;
+  if ((is_operator || is_math) && are_constant(node.operands)) {
+    std::u16string text;
     return make_constant(calculate_constant(node, text), type);
+  }
   for (const Expression& operand : node.operands) {
     node.uses |= operand.uses;
     node.depth = std::max(node.depth, operand.depth + 1);
@@ -56,41 +64,48 @@ Expression converted(Expression number, uint16_t type) {
 }
 
 void require(const Expression& operand, uint16_t type, size_t at) {
-  if (operand.type != type && !(type == type_double && is_numeric(operand.type)))
-    mistake(at, u"%s is needed here, not %s", words(type), words(operand.type));
+  if (operand.type == type) return;
+  const bool any_number = type == type_double && is_numeric(operand.type);
+  if (!any_number) mistake(at, u"%s is needed here, not %s", words(type), words(operand.type));
 }
 
 uint16_t unify(std::span<Expression> all, size_t at) {
   uint16_t type = all[0].type;
-  for (const Expression& one : all) {
-    if (is_numeric(type) && is_numeric(one.type)) type = rank(one.type) > rank(type) ? one.type : type;
-    else if (one.type != type) mistake(at, u"%s and %s don't go together", words(type), words(one.type));
+  for (const Expression& operand : all) {
+    const bool are_numbers = is_numeric(type) && is_numeric(operand.type);
+    if (are_numbers && rank(operand.type) > rank(type)) type = operand.type;
+    if (!are_numbers && operand.type != type)
+      mistake(at, u"%s and %s don't go together", words(type), words(operand.type));
   }
-  for (Expression& one : all)
-    if (one.type != type) one = converted(std::move(one), type);
+  for (Expression& operand : all)
+    if (operand.type != type) operand = converted(std::move(operand), type);
   return type;
 }
 
+// The node of an operator with two operands. What it gives depends on them: two texts are joined by a "+".
 Expression make_binary(Op op, Expression left, Expression right, size_t at) {
   std::vector<Expression> both = list_of(left, right);
   uint16_t type = unify(both, at);
   if (op == Op::both || op == Op::either) {
     require(both[0], type_boolean, at);
   } else if (op >= Op::equal && op <= Op::at_least) {
-    if (op > Op::unequal && (type == type_boolean || type == type_blob)) mistake(at, u"%s has no order", words(type));
+    const bool needs_order = op > Op::unequal;
+    const bool has_order = type != type_boolean && type != type_blob;
+    if (needs_order && !has_order) mistake(at, u"%s has no order", words(type));
     type = type_boolean;
   } else if (op == Op::add && type == type_string) {
     op = Op::join;
   } else {
     require(both[0], type_double, at);
-    if (op == Op::divide && is_whole(type)) {
+    if (op == Op::divide && is_whole(type)) {  // 7 / 2 is 3.5
       type = type_double;
-      for (Expression& one : both) one = converted(std::move(one), type);
+      for (Expression& operand : both) operand = converted(std::move(operand), type);
     }
   }
   return make_node(op, type, std::move(both), at);
 }
 
+// The node of what is calculated over many rows: those of a group by its level, of all with 0, or `per_page`.
 Expression make_sum(Op op, std::vector<Expression> operands, int level, size_t at) {
   if (operands.empty() && op != Op::count) mistake(at, u"a value to work on is missing");
   uint16_t type = op == Op::count ? uint16_t(type_long) : operands[0].type;
@@ -98,23 +113,29 @@ Expression make_sum(Op op, std::vector<Expression> operands, int level, size_t a
     if (type == type_boolean || type == type_blob) mistake(at, u"%s has no order", words(type));
   } else if (op != Op::count) {
     require(operands[0], type_double, at);
-    if (type != type_decimal) type = is_whole(type) && op != Op::average ? type_longlong : type_double;
+    const bool stays_whole = is_whole(type) && op != Op::average;
+    if (type != type_decimal) type = stays_whole ? type_longlong : type_double;
     operands[0] = converted(std::move(operands[0]), type);
   }
   Expression sum = make_node(op, type, std::move(operands), at);
   static std::atomic<uint64_t> made;
   sum.serial = ++made;
   sum.index = level;
-  sum.uses |= Expression::uses_sums | (level == per_page ? Expression::uses_pages : 0);
+  sum.uses |= Expression::uses_sums;
+  if (level == per_page) sum.uses |= Expression::uses_pages;
   return sum;
 }
 
+// ---- Which columns decide
+
 void ColumnsRead::add(const ColumnsRead& others) {
-  all_ |= others.all_;
+  if (others.all_) all_ = true;
   fields_.resize(std::max(fields_.size(), others.fields_.size()));
-  for (size_t i = 0; i < others.fields_.size(); ++i) fields_[i] = fields_[i] || others.fields_[i];
+  for (size_t i = 0; i < others.fields_.size(); ++i)
+    if (others.fields_[i]) fields_[i] = true;
 }
 
+// Adds the columns that an expression reads itself, and those behind its formulas and groups.
 void ColumnsRead::add(const Definition& definition, const Expression& e) {
   if (e.op == Op::column || e.op == Op::formula) {
     const size_t index = size_t(e.index);
@@ -124,9 +145,20 @@ void ColumnsRead::add(const Definition& definition, const Expression& e) {
     if (e.op == Op::formula && !known) add(definition, *definition.field(e.index).formula);
   }
   const bool is_sum = e.op >= Op::sum && e.op <= Op::running;
-  const bool asks_the_clock = e.op == Op::built_in && e.operands.empty();
-  all_ |= e.op == Op::is_new || e.op == Op::is_changed || e.op == Op::shown || e.op == Op::global || asks_the_clock;
-  all_ |= e.op == Op::page || e.op == Op::pages || (is_sum && e.index == per_page);
+  switch (e.op) {
+    case Op::is_new:
+    case Op::is_changed:
+    case Op::shown:
+    case Op::global:
+    case Op::page:
+    case Op::pages: all_ = true; break;
+    case Op::built_in:
+      if (e.operands.empty()) all_ = true;  // today() and now()
+      break;
+    default:
+      if (is_sum && e.index == per_page) all_ = true;
+  }
+  // Another value can also move a row to another group.
   if (is_sum && e.index > 0)
     for (const Block* group : std::span(definition.groups()).first(size_t(e.index)))
       add(definition, *group->expression(u"on"));

@@ -10,9 +10,11 @@
 namespace kx::ravelin {
 namespace {
 
+// How a version lays out its files. Lengths and places are bytes.
 struct Layout {
-  size_t head, descriptor;  // bytes
-  size_t width_at;
+  size_t head;
+  size_t descriptor;  // of a field
+  size_t width_at;    // within the descriptor
   size_t places_at;
   size_t most_fields;
   size_t longest_record;
@@ -20,25 +22,26 @@ struct Layout {
 };
 constexpr Layout layout_2{8, 16, 12, 15, 32, 1000, 65535};
 constexpr Layout layout_3{32, 32, 16, 17, 255, 65535, INT32_MAX};
-constexpr size_t whole_head_2 = 8 + 32 * 16 + 1;
+constexpr size_t whole_head_2 = 8 + 32 * 16 + 1;  // always with room for all descriptors
 constexpr size_t name_length = 10;
 constexpr char fields_end = '\r';
 constexpr char file_end = '\x1A';
 
 struct DbaseField {
   std::string name;
-  char kind = 'C';
+  char kind = 'C';  // C text, N number, D date, L truth value, M memo
   size_t width = 1;
   size_t places = 0;
 };
 
+// Numbers lie there with their lowest byte first.
 void put_number(std::string& bytes, size_t at, uint64_t number, size_t count) {
   for (size_t i = 0; i < count; ++i) bytes[at + i] = char(number >> 8 * i);
 }
 
 size_t get_number(std::string_view bytes, size_t at, size_t count) {
   size_t number = 0;
-  while (count--) number = number << 8 | uint8_t(bytes[at + count]);
+  for (size_t i = 0; i < count; ++i) number |= size_t(uint8_t(bytes[at + i])) << 8 * i;
   return number;
 }
 
@@ -67,7 +70,7 @@ constexpr CodePage code_pages[] = {
     {0x4E, 949, {}}, {0x4F, 950, {}}, {0x50, 874, {}}, {0x57, 1252, {}}, {0x58, 1252, {}}, {0x59, 1252, {}}};
 // clang-format on
 
-// 0: none of them
+// Both answer 0 for a page, or a mark, that isn't in the table.
 uint8_t mark_of_code_page(Encoding encoding) {
   if (encoding != Encoding::ansi) return 0;
   const auto* const found = std::ranges::find(code_pages, ansi_code_page_label(), &CodePage::label);
@@ -80,6 +83,7 @@ int page_marked(uint8_t mark) {
 
 // ---- Writing
 
+// A name of ten plain letters at most. Where two would be the same, the later one gets a number.
 std::string unique_name(Text wanted, std::span<const DbaseField> earlier) {
   std::string plain;
   for (const char16_t c : wanted.substr(0, name_length)) plain += c < 0x80 ? char(to_upper(c)) : '_';
@@ -91,6 +95,7 @@ std::string unique_name(Text wanted, std::span<const DbaseField> earlier) {
   return name;
 }
 
+// Writes a table. It is gone through twice: widths must be known before the first record.
 class Writer {
  public:
   Writer(Table& table, bool version_2, Encoding encoding)
@@ -109,7 +114,7 @@ class Writer {
   std::vector<DbaseField> fields_;
 };
 
-// Not yet padded.
+// The text of a value, which isn't padded yet.
 std::string Writer::cell(int32_t row, size_t column, char kind) {
   const Value value = table_.at(row, column);
   const Table::Heading& heading = table_.headings[column];
@@ -118,8 +123,9 @@ std::string Writer::cell(int32_t row, size_t column, char kind) {
     char digits[400];
     char* const last = std::end(digits);
     const bool is_real = heading.type.type == type_real;  // whose digits are those of a float
-    const std::to_chars_result written = is_real ? std::to_chars(digits, last, float(*number), std::chars_format::fixed)
-                                                 : std::to_chars(digits, last, *number, std::chars_format::fixed);
+    std::to_chars_result written;
+    if (is_real) written = std::to_chars(digits, last, float(*number), std::chars_format::fixed);
+    else written = std::to_chars(digits, last, *number, std::chars_format::fixed);
     return {digits, written.ptr};
   }
   std::optional<std::string> bytes = encode(plain_text(value, heading.type.type), encoding_);
@@ -137,19 +143,23 @@ void Writer::measure(size_t column, DbaseField& field) {
   else field.kind = 'C';
   field.width = field.kind == 'D' ? 8 : 1;
   field.places = type == type_decimal ? size_t(std::max(heading.type.places, 0)) : 0;
+  // First only what stands in front of the point.
   for (int32_t row = 0; row < table_.rows; ++row) {
     const std::string text = cell(row, column, field.kind);
     const size_t point = field.kind == 'N' ? std::min(text.find('.'), text.size()) : text.size();
+    const size_t places = text.size() - std::min(point + 1, text.size());
     field.width = std::max(field.width, point);
-    field.places = std::max(field.places, text.size() - std::min(point + 1, text.size()));
+    field.places = std::max(field.places, places);
   }
   if (field.places) field.width += field.places + 1;
   if (field.width > 254) file_problem(u"%s is too wide for a field of dBASE", heading.name);
 }
 
+// The head with the descriptors of all fields. It tells when the file was written, in another order for each version.
 std::string Writer::head(size_t record_length) const {
   const DateTime today = datetime_now();
-  std::string bytes(version_2_ ? whole_head_2 : layout_.head + fields_.size() * layout_.descriptor + 1, '\0');
+  const size_t own_length = layout_.head + fields_.size() * layout_.descriptor + 1;
+  std::string bytes(version_2_ ? whole_head_2 : own_length, '\0');
   const auto day = uint64_t(today.day);
   const auto month = uint64_t(today.month + 1);
   const auto year = uint64_t(today.year);
@@ -181,24 +191,27 @@ void Writer::write(const ByteSink& sink) {
   if (table_.headings.empty() || table_.headings.size() > layout_.most_fields)
     file_problem(u"this file has 1 to %d fields", layout_.most_fields);
   if (table_.rows > layout_.most_records) file_problem(u"this file has at most %lld rows", layout_.most_records);
-  size_t record_length = 1;
+  size_t record_length = 1;  // the mark of a deleted record
   for (size_t column = 0; column < table_.headings.size(); ++column) {
     DbaseField field{unique_name(table_.headings[column].name, fields_)};
     measure(column, field);
-    record_length += fields_.emplace_back(field).width;
+    record_length += field.width;
+    fields_.push_back(std::move(field));
   }
   if (record_length > layout_.longest_record) file_problem(u"a row has more than %d bytes", layout_.longest_record);
+
   std::string bytes = head(record_length);
   for (int32_t row = 0; row < table_.rows; ++row) {
-    bytes += ' ';
-    for (size_t column = 0; const DbaseField& field : fields_) {
-      std::string text = cell(row, column++, field.kind);
+    bytes += ' ';  // not deleted
+    for (size_t column = 0; column < fields_.size(); ++column) {
+      const DbaseField& field = fields_[column];
+      std::string text = cell(row, column, field.kind);
       if (field.places && !text.empty()) {
         if (text.find('.') == text.npos) text += '.';
         text.resize(text.find('.') + 1 + field.places, '0');
       }
-      text.insert(field.kind == 'N' ? 0 : text.size(), field.width - text.size(), ' ');
-      bytes += text;
+      const std::string padding(field.width - text.size(), ' ');
+      bytes += field.kind == 'N' ? padding + text : text + padding;
     }
     if (bytes.size() > 60'000) {
       sink(bytes);
@@ -213,7 +226,8 @@ void Writer::write(const ByteSink& sink) {
 
 [[noreturn]] void no_dbase() { file_problem(u"this is no file of dBASE II or III, or a damaged one"); }
 
-// Some programs write UTF-8 whatever they say. It makes no sense in other pages, but for those of two bytes.
+// Some programs write UTF-8 whatever their files say. Such bytes make no sense in other pages, but for those of two
+// bytes. Page 0 is that of the user.
 std::u16string decoded(std::string_view bytes, int page, size_t record) {
   const bool has_two_bytes = page == 932 || page == 936 || page == 949 || page == 950;
   if (!has_two_bytes && is_utf8(bytes)) return to_utf16(bytes);
@@ -224,13 +238,18 @@ std::u16string decoded(std::string_view bytes, int page, size_t record) {
   file_problem(u"line %d: a text isn't in the code page %s", record + 1, name);
 }
 
+// The text of a field without its padding; empty for null.
 std::u16string field_text(std::string_view bytes, char kind, int page, size_t record) {
   bytes = bytes.substr(0, bytes.find('\0'));
   bytes = bytes.substr(0, bytes.find_last_not_of(' ') + 1);
   if (kind != 'C') bytes.remove_prefix(std::min(bytes.find_first_not_of(' '), bytes.size()));
   if (bytes.empty()) return {};
-  if ((kind == 'L' && bytes == "?") || (kind == 'D' && bytes == "00000000")) return {};
-  if (kind == 'L') return std::string_view("TtYy").find(bytes[0]) == bytes.npos ? u"0" : u"1";
+  if (kind == 'D' && bytes == "00000000") return {};
+  if (kind == 'L') {
+    if (bytes == "?") return {};
+    const bool is_true = std::string_view("TtYy").find(bytes[0]) != bytes.npos;
+    return is_true ? u"1" : u"0";
+  }
   std::u16string text = decoded(bytes, page, record);
   if (kind == 'D' && text.size() == 8) text.insert(6, u"-").insert(4, u"-");
   return text;
@@ -243,17 +262,26 @@ void write_dbase(const ByteSink& sink, Table& table, bool version_2, Encoding en
 }
 
 void read_dbase(std::string_view bytes, const RecordSink& sink) {
-  if (bytes.size() < layout_3.head || (bytes[0] != 2 && (bytes[0] & 7) != 3)) no_dbase();
+  if (bytes.size() < layout_3.head) no_dbase();
   const bool version_2 = bytes[0] == 2;
+  const bool version_3 = (bytes[0] & 7) == 3;  // the other bits tell what else belongs to the file
+  if (!version_2 && !version_3) no_dbase();
   const Layout& layout = version_2 ? layout_2 : layout_3;
   const size_t records = version_2 ? get_number(bytes, 1, 2) : get_number(bytes, 4, 4);
   const size_t head = version_2 ? whole_head_2 : get_number(bytes, 8, 2);
   const size_t length = get_number(bytes, version_2 ? 6 : 10, 2);
-  if (head > bytes.size() || !length || records > (bytes.size() - head) / length) no_dbase();
+  if (head > bytes.size() || !length) no_dbase();
+  if (records > (bytes.size() - head) / length) no_dbase();
+
   std::vector<DbaseField> fields;
   size_t used = 1;
-  for (size_t at = layout.head; at + layout.descriptor <= head && bytes[at] != fields_end; at += layout.descriptor)
-    used += fields.emplace_back(DbaseField{{}, bytes[at + 11], get_number(bytes, at + layout.width_at, 1)}).width;
+  for (size_t at = layout.head; at + layout.descriptor <= head; at += layout.descriptor) {
+    if (bytes[at] == fields_end) break;
+    DbaseField& field = fields.emplace_back();
+    field.kind = bytes[at + 11];
+    field.width = get_number(bytes, at + layout.width_at, 1);
+    used += field.width;
+  }
   if (fields.empty() || used > length) no_dbase();
   if (std::ranges::count(fields, 'M', &DbaseField::kind)) file_problem(u"memo fields can't be imported");
 
@@ -263,7 +291,8 @@ void read_dbase(std::string_view bytes, const RecordSink& sink) {
   for (size_t record = 0; record < records; ++record) {
     const std::string_view line = bytes.substr(head + record * length, length);
     if (line[0] == '*') continue;  // deleted
-    for (size_t i = 0, at = 1; i < fields.size(); ++i) {
+    size_t at = 1;
+    for (size_t i = 0; i < fields.size(); ++i) {
       texts[i] = field_text(line.substr(at, fields[i].width), fields[i].kind, page, record);
       cells[i] = texts[i].empty() ? Cell() : Cell(texts[i]);
       at += fields[i].width;

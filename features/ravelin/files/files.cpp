@@ -8,6 +8,7 @@
 namespace kx::ravelin {
 namespace {
 
+// Does the work; a problem with a file becomes the store's error.
 template <class Work>
 bool attempt(Store& store, Work&& work) try {
   work();
@@ -16,7 +17,7 @@ bool attempt(Store& store, Work&& work) try {
   return store.fail(u"%s", problem.reason);
 }
 
-// All but blobs, from 0.
+// The columns that files can hold: all but blobs. They count from 0.
 std::vector<int> file_columns(const Definition& definition) {
   std::vector<int> columns;
   for (int index = 0; index < definition.column_count(); ++index)
@@ -26,6 +27,7 @@ std::vector<int> file_columns(const Definition& definition) {
 
 // ---- Saving
 
+// The columns with their values as they are stored.
 class StoredValues final : public Table {
  public:
   explicit StoredValues(Store& store) : rows_(store.rows()), columns_(file_columns(store.definition())) {
@@ -54,21 +56,23 @@ class StoredValues final : public Table {
   const std::vector<int> columns_;
 };
 
+// What a person sees of the rows: visible columns with their labels, and formulas if they are asked for.
 class ShownValues final : public Table {
  public:
+  // Formulas outside of the detail are sums and the like, which aren't part of a row.
   ShownValues(Store& store, bool formulas) : store_(store), calculator_(store) {
     const Definition& definition = calculator_.definition();
     const std::vector<Block>& detail = definition.part(Kind::detail).children;
-    for (int index = 0; const Field& field : definition.fields()) {
-      const bool in_detail = std::ranges::any_of(detail, [&](const Block& one) { return &one == field.block; });
+    for (int index = 0; index < int(definition.fields().size()); ++index) {
+      const Field& field = definition.field(index);
+      const auto is_field = [&](const Block& element) { return &element == field.block; };
+      const bool is_wanted = !field.formula || (formulas && std::ranges::any_of(detail, is_field));
       const bool visible = field.block->on(u"visible") || field.block->formula(u"visible");
-      const bool is_wanted = !field.formula || (formulas && in_detail);
-      if (visible && is_wanted && field.type != type_blob) {
-        fields_.push_back(index);
-        const bool numbers = is_numeric(field.type) && field.choices.empty() && !field.block->find(u"lookup.from");
-        headings.push_back({definition.effective_text(*field.block, u"label"), {}, numbers});
-      }
-      ++index;
+      if (!visible || !is_wanted || field.type == type_blob) continue;
+      fields_.push_back(index);
+      const bool has_labels = !field.choices.empty() || field.block->find(u"lookup.from");
+      const bool shows_numbers = is_numeric(field.type) && !has_labels;
+      headings.push_back({definition.effective_text(*field.block, u"label"), {}, shows_numbers});
     }
     rows = store.row_count();
     right_to_left = store.right_to_left();
@@ -77,7 +81,8 @@ class ShownValues final : public Table {
     const Block& block = *calculator_.definition().field(fields_[column]).block;
     const Place place = calculator_.place(row + 1);
     const bool hidden = block.formula(u"visible") && calculator_.number(block, u"visible", place) == 0;
-    text_ = hidden ? u"" : calculator_.shown(fields_[column], place);
+    text_.clear();
+    if (!hidden) text_ = calculator_.shown(fields_[column], place);
     if (store_.stopped()) file_problem(u"a script has failed");
     return Text(text_);
   }
@@ -91,7 +96,7 @@ class ShownValues final : public Table {
 
 // ---- Importing
 
-// The rows lie in no buffer until all have been read.
+// Makes rows of records. They lie in no buffer until all have been read, so a mistake leaves the store as it was.
 class Import {
  public:
   Import(Store& store, FileType type, const ImportRange& range)
@@ -99,26 +104,33 @@ class Import {
         columns_(file_columns(definition_)), one_column_(columns_.size() == 1) {}
   ~Import() { store_.rows().drop(slots_); }
 
+  // Says that a person has copied the records. `names` are those of their columns, if they come from a grid; with
+  // `has_values`, the records have values as they are stored.
   void is_pasted(Text names, bool has_values) {
     pasted_ = true;
     has_values_ = has_values;
-    if (range_.first_field >= 0 || range_.last_field >= 0 || range_.first_column >= 0) return;
+    const bool has_range = range_.first_field >= 0 || range_.last_field >= 0 || range_.first_column >= 0;
+    if (has_range) return;
     std::vector<Text> fields;
     while (!names.empty()) {
       fields.push_back(names.substr(0, names.find(u'\t')));
       names.remove_prefix(std::min(fields.back().size() + 1, names.size()));
     }
     std::vector<size_t> order;
+    bool any = false;
     for (const int index : columns_) {
       const Field& column = definition_.field(index);
-      const auto same_one = [&](Text name) { return !column.automatic && same_name(name, column.name); };
-      order.push_back(size_t(std::ranges::find_if(fields, same_one) - fields.begin()));
+      const auto is_column = [&](Text name) { return !column.automatic && same_name(name, column.name); };
+      const auto found = std::ranges::find_if(fields, is_column);
+      if (found != fields.end()) any = true;
+      order.push_back(size_t(found - fields.begin()));
     }
-    if (std::ranges::any_of(order, [&](size_t field) { return field < fields.size(); })) order_ = std::move(order);
+    if (any) order_ = std::move(order);
   }
 
   bool by_person = false;  // no script has asked for it
 
+  // Imports all that `read` gives, behind the other rows. Answers how many rows that are, or -1.
   template <class Read>
   int32_t run(Read&& read) {
     if (!store_.may_move_rows()) return -1;
@@ -129,7 +141,7 @@ class Import {
       check_range();
       read(names, [this](std::span<const Cell> cells) { return add(cells); });
     });
-    reader_.reset();  // it holds the rows where they are
+    reader_.reset();  // the calculator would hold the rows where they are
     if (!done) return -1;
     const std::vector<RowSlot> added = std::exchange(slots_, {});
     store_.rows().put(Buffer::primary, 0, added);
@@ -139,18 +151,24 @@ class Import {
 
  private:
   void check_range() {
-    const auto wrong = [](int first, int last) { return !first || !last || (last > 0 && last < first); };
-    if (wrong(range_.first_line, range_.last_line) || wrong(range_.first_field, range_.last_field))
+    const auto is_empty = [](int first, int last) {
+      if (!first || !last) return true;
+      return last > 0 && last < first;
+    };
+    if (is_empty(range_.first_line, range_.last_line) || is_empty(range_.first_field, range_.last_field))
       file_problem(u"the range is empty");
     passed_over_ = std::erase_if(columns_, [&](int index) { return index + 1 < range_.first_column; });
     if (!range_.first_column || columns_.empty()) file_problem(u"there is no column to import into");
   }
 
+  // Makes a row of a record. False when the range ends here.
   bool add(std::span<const Cell> cells) {
     ++line_;
     std::vector<Cell> ordered;
     for (const size_t field : order_) ordered.push_back(field < cells.size() ? cells[field] : Cell());
     if (!order_.empty() && cells.size() > 1) cells = ordered;
+
+    // Fields from `first` on belong to the columns in their order, but only those from `wanted` to `end` are taken.
     const size_t wanted = size_t(std::max(range_.first_field, 1) - 1);
     const size_t first = by_name_ ? passed_over_ : wanted;  // a field with a name goes to no other column
     const size_t last = range_.last_field < 0 ? SIZE_MAX : size_t(range_.last_field);
@@ -165,7 +183,7 @@ class Import {
     return range_.last_line < 0 || line_ < range_.last_line;
   }
 
-  // What couldn't be typed can't be pasted.
+  // Applies the checks of the columns to a row: what couldn't be typed can't be pasted.
   void check(RowSlot slot) {
     for (const int index : columns_) {
       const Block& block = *definition_.field(index).block;
@@ -180,7 +198,8 @@ class Import {
 
   void fill(RowSlot slot, int index, Text text, size_t field_index) {
     const Field& field = definition_.field(index);
-    if (field.type != type_string && text.find_first_not_of(u' ') == Text::npos) return;
+    const bool blank = text.find_first_not_of(u' ') == Text::npos;
+    if (blank && field.type != type_string) return;
     Value value;
     if (!read(text, index, value))
       file_problem(u"line %lld, column %d: %s takes %s, not '%s'", line_, field_index + 1, field.name,
@@ -188,6 +207,7 @@ class Import {
     store_.rows().fill(slot, index, value);
   }
 
+  // The value that a text means for a column. A person may have copied a value, the label of one, or what is shown.
   bool read(Text text, int index, Value& value) {
     const Field& field = definition_.field(index);
     if (!pasted_) return parse(text, field, value);
@@ -212,14 +232,14 @@ class Import {
   const bool by_name_;
   std::vector<int> columns_;
   const bool one_column_;   // then an empty line is a null
-  size_t passed_over_ = 0;  // columns
+  size_t passed_over_ = 0;  // how many columns lie in front of the range
   std::vector<RowSlot> slots_;
   int64_t line_ = 0;
   bool pasted_ = false;
   bool has_values_ = false;
-  std::optional<Calculator> reader_;  // of what people write
+  std::optional<Calculator> reader_;  // reads what people write
   std::vector<size_t> order_;         // the field for each column, if they have names
-  Kept kept_;
+  Kept kept_;                         // holds the text of the value that was read last
 };
 
 }  // namespace

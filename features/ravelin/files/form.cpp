@@ -20,13 +20,14 @@ std::u16string css_color(double color) {
 
 // ---- Writing
 
+// Writes the rows as a form in which each item is a field with the name ID.COLUMN.
 class FormWriter {
  public:
   FormWriter(Store& store, const FormRange& range) : store_(store), calculator_(store), range_(range) {
     for (int column = range.first_column; column <= range.last_column; ++column) {
       const Field& field = definition_.field(column - 1);
-      if (field.type != type_blob && (field.block->on(u"visible") || field.block->formula(u"visible")))
-        columns_.push_back(column);
+      const bool visible = field.block->on(u"visible") || field.block->formula(u"visible");
+      if (visible && field.type != type_blob) columns_.push_back(column);
     }
   }
   std::u16string form(Text action);
@@ -48,13 +49,15 @@ class FormWriter {
   std::vector<int> columns_;
 };
 
+// What can be chosen: the rows of a lookup, and the choices of the definition.
 FormWriter::Choices FormWriter::choices_of(int column) {
   const Field& field = definition_.field(column - 1);
   Choices choices;
   if (const StorePtr child = store_.child(column)) {
     const int value = child->column_number(field.block->text(u"lookup.value"));
     const int label = child->column_number(definition_.effective_text(*field.block, u"lookup.label"));
-    for (int32_t row = 1; value && row <= child->row_count(); ++row) {
+    const int32_t rows = value ? child->row_count() : 0;
+    for (int32_t row = 1; row <= rows; ++row) {
       std::u16string text = plain_text(child->item(row, value), child->definition().field(value - 1).type);
       choices.emplace_back(std::move(text), child->shown(row, label));
     }
@@ -63,6 +66,7 @@ FormWriter::Choices FormWriter::choices_of(int column) {
   return choices;
 }
 
+// A check box, radio buttons or a list.
 std::u16string FormWriter::choice_input(int column, Text name, const std::u16string& value) {
   Choices choices = choices_of(column);
   const Editor editor = block(column).choice<Editor>(u"editor");
@@ -70,55 +74,64 @@ std::u16string FormWriter::choice_input(int column, Text name, const std::u16str
     // A box that is off posts nothing, so a hidden field in front of it says what that means.
     const std::u16string on = choices.empty() ? u"1" : choices[0].first;
     const std::u16string off = choices.size() < 2 ? u"0" : choices[1].first;
+    const bool is_on = value == on;
     return format_text(
         u"<input type=\"hidden\" name=\"%s\" value=\"%s\"><input type=\"checkbox\" name=\"%s\" value=\"%s\"%s>", name,
-        escaped(value == on ? off : value), name, escaped(on), value == on ? u" checked" : u"");
+        escaped(is_on ? off : value), name, escaped(on), is_on ? u" checked" : u"");
   }
   std::u16string html;
   if (editor == Editor::radio) {
-    for (const auto& [one, label] : choices)
-      html += format_text(u"<label><input type=\"radio\" name=\"%s\" value=\"%s\"%s>%s</label>", name, escaped(one),
-                          one == value ? u" checked" : u"", escaped(label));
+    for (const auto& [choice, label] : choices) {
+      const Text mark = choice == value ? u" checked" : u"";
+      html += format_text(u"<label><input type=\"radio\" name=\"%s\" value=\"%s\"%s>%s</label>", name, escaped(choice),
+                          mark, escaped(label));
+    }
     return html;
   }
-  const auto offer = [&](const std::u16string& one) {
-    if (!std::ranges::count(choices, one, &Choices::value_type::first)) choices.insert(choices.begin(), {one, one});
+
+  const auto offer = [&](const std::u16string& missing) {
+    const bool known = std::ranges::count(choices, missing, &Choices::value_type::first);
+    if (!known) choices.insert(choices.begin(), {missing, missing});
   };
-  offer(value);  // else posting the form would change it
+  offer(value);  // a value that isn't in the list would be changed by posting the form
   if (definition_.field(column - 1).nullable) offer(u"");
-  for (const auto& [one, label] : choices)
-    html += format_text(u"<option value=\"%s\"%s>%s</option>", escaped(one), one == value ? u" selected" : u"",
-                        escaped(label));
+  for (const auto& [choice, label] : choices) {
+    const Text mark = choice == value ? u" selected" : u"";
+    html += format_text(u"<option value=\"%s\"%s>%s</option>", escaped(choice), mark, escaped(label));
+  }
   return format_text(u"<select name=\"%s\">%s</select>", name, html);
 }
 
+// The field for an item, or just its text if nobody can change it.
 std::u16string FormWriter::input(int32_t row, int column) {
   const Place place = calculator_.place(row, range_.buffer);
   const Field& field = definition_.field(column - 1);
   if (calculator_.number(*field.block, u"visible", place) == 0) return {};
-  if (range_.buffer != Buffer::primary || !store_.can_be_typed_in(row, column))
-    return escaped(calculator_.shown(column - 1, place));
+  const bool can_change = range_.buffer == Buffer::primary && store_.can_be_typed_in(row, column);
+  if (!can_change) return escaped(calculator_.shown(column - 1, place));
   const std::u16string name = format_text(u"%d.%s", calculator_.rows().id(place.slot), escaped(field.name));
   const std::u16string value = plain_text(calculator_.field(column - 1, place), field.type);
   const Editor editor = field.block->choice<Editor>(u"editor");
   if (editor >= Editor::check) return choice_input(column, name, value);
+
   std::u16string attributes = format_text(u"name=\"%s\"", name);
   if (field.type == type_string && field.size) attributes += format_text(u" maxlength=\"%d\"", field.size);
-  if (const Text hint = field.block->text(u"hint"); !hint.empty())
-    attributes += format_text(u" title=\"%s\"", escaped(hint));
+  const Text hint = field.block->text(u"hint");
+  if (!hint.empty()) attributes += format_text(u" title=\"%s\"", escaped(hint));
   // A browser takes the line breaks out of one-line fields, and drops the first one of a text area.
-  if (editor == Editor::lines || value.find_first_of(u"\r\n") != Text::npos)
-    return format_text(u"<textarea %s>\n%s</textarea>", attributes, escaped(value));
+  const bool has_lines = editor == Editor::lines || value.find_first_of(u"\r\n") != Text::npos;
+  if (has_lines) return format_text(u"<textarea %s>\n%s</textarea>", attributes, escaped(value));
   return format_text(u"<input type=\"text\" %s value=\"%s\">", attributes, escaped(value));
 }
 
+// Buttons post the action that they run in the definition.
 void FormWriter::add_buttons(const Block& parent, std::u16string& html) {
   for (const Block& block : parent.children) {
     add_buttons(block, html);
     if (block.kind != Kind::button || !block.on(u"visible")) continue;
     if (block.choice<Action>(u"runs") == Action::none) continue;
     std::u16string text(block.text(u"text"));
-    // Of two that stand together the second is meant as a sign.
+    // A "&" marks the letter behind it and isn't shown; two of them stand for the sign.
     for (size_t at = text.find(u'&'); at != Text::npos; at = text.find(u'&', at + 1)) text.erase(at, 1);
     html += format_text(u"<button name=\"action\" value=\"%s\">%s</button>\n", block.text(u"runs"), escaped(text));
   }
@@ -139,7 +152,8 @@ std::u16string FormWriter::form(Text action) {
     html += grid ? u"<tr>" : u"<tbody>\n";
     for (const int column : columns_) {
       const std::u16string cell = format_text(u"<td class=\"c%d\">%s</td>", column, input(row, column));
-      html += grid ? cell : format_text(u"<tr><th>%s</th>%s</tr>\n", label(column), cell);
+      if (grid) html += cell;
+      else html += format_text(u"<tr><th>%s</th>%s</tr>\n", label(column), cell);
     }
     html += grid ? u"</tr>\n" : u"</tbody>\n";
   }
@@ -149,37 +163,40 @@ std::u16string FormWriter::form(Text action) {
   return html;
 }
 
-// Only numbers and words of our own get into it.
+// The widths, alignments and colours of the columns as CSS. Only numbers and words of our own get into that.
 std::u16string FormWriter::style() const {
   std::u16string css = format_text(
       u".ravelin { background: %s; }\n.ravelin table { border-collapse: collapse; }\n.ravelin th { text-align: left; }\n"
       u".ravelin input[type=text], .ravelin select, .ravelin textarea "
       u"{ box-sizing: border-box; width: 100%%; color: inherit; text-align: inherit; }\n",
       css_color(definition_.root().number(u"color")));
-  for (const int column : columns_)
-    css +=
-        format_text(u".ravelin .c%d { width: %dpx; text-align: %s; color: %s; }\n", column,
-                    int(definition_.effective_number(block(column), u"width") * definition_.pixels_per_unit()),
-                    definition_.effective_text(block(column), u"alignment"), css_color(block(column).number(u"ink")));
+  for (const int column : columns_) {
+    const int width = int(definition_.effective_number(block(column), u"width") * definition_.pixels_per_unit());
+    const std::u16string alignment = definition_.effective_text(block(column), u"alignment");
+    const std::u16string color = css_color(block(column).number(u"ink"));
+    css += format_text(u".ravelin .c%d { width: %dpx; text-align: %s; color: %s; }\n", column, width, alignment, color);
+  }
   return css;
 }
 
 // ---- Reading
 
+// Text as browsers post it: "+" is a blank, and "%C3" a byte of UTF-8.
 std::u16string url_decoded(Text text) {
   const std::string encoded = to_utf8(text);
   std::string bytes;
   for (size_t at = 0; at < encoded.size(); ++at) {
-    uint8_t byte = 0;
-    const char* const digits = encoded.data() + at + 1;
-    const bool coded = encoded[at] == '%' && at + 2 < encoded.size() &&
-                       std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2;
-    if (coded) {
-      bytes += char(byte);
-      at += 2;
-    } else {
-      bytes += encoded[at] == '+' ? ' ' : encoded[at];
+    if (encoded[at] == '%' && at + 2 < encoded.size()) {
+      uint8_t byte = 0;
+      const char* const digits = encoded.data() + at + 1;
+      const bool are_digits = std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2;
+      if (are_digits) {
+        bytes += char(byte);
+        at += 2;
+        continue;
+      }
     }
+    bytes += encoded[at] == '+' ? ' ' : encoded[at];
   }
   std::erase(bytes, '\0');
   return to_utf16(bytes);
@@ -191,7 +208,8 @@ struct Posted {
   std::u16string text;
 };
 
-// Fields that aren't ID.COLUMN belong to the page. Of two in a row with one name, the second counts.
+// The items in what was posted: "ID.COLUMN=TEXT&...". Other fields belong to the page. Of two in a row with one name,
+// as check boxes have them, the second counts.
 std::vector<Posted> posted_items(Text data) {
   std::vector<Posted> items;
   while (!data.empty()) {
@@ -201,9 +219,11 @@ std::vector<Posted> posted_items(Text data) {
     const std::u16string name = url_decoded(pair.substr(0, equals));
     const size_t dot = name.find_first_not_of(u"0123456789");
     if (dot == 0 || dot == Text::npos || name[dot] != u'.') continue;
-    Posted item{int32_t(std::min<int64_t>(parse_longlong(name.substr(0, dot)), INT32_MAX)), name.substr(dot + 1),
-                url_decoded(pair.substr(std::min(equals + 1, pair.size())))};
-    if (!items.empty() && items.back().id == item.id && items.back().column == item.column) items.pop_back();
+    const int64_t id = parse_longlong(name.substr(0, dot));
+    const Text value = pair.substr(std::min(equals + 1, pair.size()));
+    Posted item{int32_t(std::min<int64_t>(id, INT32_MAX)), name.substr(dot + 1), url_decoded(value)};
+    const bool replaces = !items.empty() && items.back().id == item.id && items.back().column == item.column;
+    if (replaces) items.pop_back();
     items.push_back(std::move(item));
   }
   return items;
@@ -220,28 +240,31 @@ bool same_lines(std::u16string a, std::u16string b) {
 
 bool write_html_form(Store& store, Text action, FormRange range, std::u16string& form, std::u16string& style) {
   if (range.buffer > Buffer::filtered) return store.fail(u"there is no such buffer");
+  const bool no_rows = range.last_row > 0 && range.first_row > range.last_row;
+  const bool no_columns = range.last_column > 0 && range.first_column > range.last_column;
+  if (no_rows || no_columns) return store.fail(u"the range is empty");
+
   const auto settle = [](auto& first, auto& last, int32_t count) {
-    const bool right = last <= 0 || first <= last;
     first = std::max(first, 1);
     last = last <= 0 ? count : std::min(last, count);
-    return right;
   };
-  if (!settle(range.first_row, range.last_row, store.rows().count(range.buffer)) ||
-      !settle(range.first_column, range.last_column, store.definition().column_count()))
-    return store.fail(u"the range is empty");
+  settle(range.first_row, range.last_row, store.rows().count(range.buffer));
+  settle(range.first_column, range.last_column, store.definition().column_count());
   FormWriter writer(store, range);
   form = writer.form(action);
   style = writer.style();
   return !store.stopped();
 }
 
+// Each item is typed in as a person would do it, with all checks and events. The first that is refused ends it.
 bool apply_posted(Store& store, Text posted) {
   store.drop_text();  // of a post that was refused
   for (const auto& [id, name, text] : posted_items(posted)) {
     const int column = store.column_number(name);
     const int32_t row = store.row_of_id(id);
     if (!row || !store.has_column(column)) return store.fail(u"there is no item %d.%s", id, name);
-    if (same_lines(text, plain_text(store.item(row, column), store.definition().field(column - 1).type))) continue;
+    const std::u16string present = plain_text(store.item(row, column), store.definition().field(column - 1).type);
+    if (same_lines(text, present)) continue;
     if (!store.can_be_typed_in(row, column)) return store.fail(u"%d.%s can't be typed in", id, name);
     if (!store.type_into(row, column, text)) return false;
   }

@@ -13,7 +13,7 @@
 namespace kx::ravelin {
 namespace {
 
-// Takes its text in pieces, which may end anywhere.
+// Splits delimited text into records. The text comes in pieces, which may end anywhere.
 class DelimitedReader {
  public:
   DelimitedReader(char16_t separator, const RecordSink& sink) : separator_(separator), sink_(sink) {}
@@ -23,7 +23,7 @@ class DelimitedReader {
  private:
   enum class State { line_begins, field_begins, plain, quoted, after_quote, after_return };
   struct Span {
-    size_t end;
+    size_t end;  // in `record_`, where the next field begins
     bool quoted;
   };
   bool ends_field(char16_t c) const { return c == separator_ || c == u'\n' || c == u'\r'; }
@@ -32,15 +32,17 @@ class DelimitedReader {
   const char16_t separator_;
   const RecordSink& sink_;
   State state_ = State::line_begins;
-  bool quoted_ = false;
-  int64_t records_ = 0;
-  std::u16string record_;
+  bool quoted_ = false;    // the present field has, or had, an opening quote
+  int64_t records_ = 0;    // that are done
+  std::u16string record_;  // the texts of all its fields
   std::vector<Span> fields_;
   std::vector<Cell> cells_;
 };
 
+// Ends a field and, unless a separator follows, also the record, which goes to the sink.
 bool DelimitedReader::end_field(char16_t ending) {
-  fields_.push_back({record_.size(), std::exchange(quoted_, false)});
+  fields_.push_back({record_.size(), quoted_});
+  quoted_ = false;
   if (ending == separator_) {
     state_ = State::field_begins;
     return true;
@@ -48,7 +50,9 @@ bool DelimitedReader::end_field(char16_t ending) {
   state_ = ending == u'\r' ? State::after_return : State::line_begins;
   cells_.clear();
   for (size_t begin = 0; const Span& field : fields_) {
-    cells_.push_back(field.quoted || field.end > begin ? Cell(Text(record_).substr(begin, field.end - begin)) : Cell());
+    const bool is_null = !field.quoted && field.end == begin;
+    if (is_null) cells_.emplace_back();
+    else cells_.emplace_back(Text(record_).substr(begin, field.end - begin));
     begin = field.end;
   }
   const bool more = sink_(cells_);
@@ -58,18 +62,21 @@ bool DelimitedReader::end_field(char16_t ending) {
   return more;
 }
 
+// Each round takes one thing: the inside of quotes, a line feed behind a return, a quote, or plain text with its
+// ending.
 bool DelimitedReader::feed(Text text) {
-  for (size_t at = 0; at < text.size();) {
+  size_t at = 0;
+  while (at < text.size()) {
     if (state_ == State::quoted) {
       const size_t quote = std::min(text.find(u'"', at), text.size());
       record_ += text.substr(at, quote - at);
       if (quote < text.size()) state_ = State::after_quote;
       at = quote + 1;
     } else if (state_ == State::after_return) {
-      at += text[at] == u'\n';
+      if (text[at] == u'\n') ++at;
       state_ = State::line_begins;
     } else if (text[at] == u'"' && state_ != State::plain) {
-      if (state_ == State::after_quote) record_ += u'"';
+      if (state_ == State::after_quote) record_ += u'"';  // two quotes within others stand for one
       state_ = State::quoted;
       quoted_ = true;
       ++at;
@@ -95,33 +102,38 @@ void DelimitedReader::finish() {
   if (state_ != State::line_begins && state_ != State::after_return) end_field(u'\n');
 }
 
-// As much as can be decoded for certain: no encoding has a line feed within a character.
+// Takes as much text off the bytes as can be decoded for certain; `all` at the end of the file. No encoding has a line
+// feed within a character, so whole lines are safe.
 std::u16string take_text(std::string& bytes, Encoding encoding, bool all) {
   std::u16string text;
   size_t used = all ? bytes.size() : bytes.rfind('\n') + 1;
+  const std::string_view lines(bytes.data(), used);
   if (is_wide(encoding)) {
-    used = bytes.size() & ~size_t(1);
-    const size_t low = encoding == Encoding::utf16be;
-    for (size_t at = 0; at < used; at += 2)
-      text += char16_t(uint8_t(bytes[at + low]) | uint8_t(bytes[at + 1 - low]) << 8);
-  } else if (const std::string_view part(bytes.data(), used); encoding == Encoding::ansi) {
-    text = from_ansi(part, &used);
-    if (used != part.size()) file_problem(u"the file isn't in the code page %s", ansi_code_page());
+    used = bytes.size() & ~size_t(1);  // whole units of two bytes
+    const size_t low = encoding == Encoding::utf16be ? 1 : 0;
+    const size_t high = 1 - low;
+    for (size_t at = 0; at < used; at += 2) text += char16_t(uint8_t(bytes[at + low]) | uint8_t(bytes[at + high]) << 8);
+  } else if (encoding == Encoding::ansi) {
+    text = from_ansi(lines, &used);
+    if (used != lines.size()) file_problem(u"the file isn't in the code page %s", ansi_code_page());
   } else {
-    if (!is_utf8(part)) file_problem(u"the file has bytes that are no UTF-8");
-    to_utf16(part, text);
+    if (!is_utf8(lines)) file_problem(u"the file has bytes that are no UTF-8");
+    to_utf16(lines, text);
   }
   if (all && used != bytes.size()) file_problem(u"the file ends within a character");
   bytes.erase(0, used);
   return text;
 }
 
+// Reads a file piece by piece, since it may be larger than the memory. Bytes that aren't used yet stay for the next
+// round; each is as large as what is left over, so that a very long line doesn't take ever more rounds.
 void read_delimited_file(const std::string& path, DelimitedReader reader) try {
   const FileDescriptor file = open_file(path, O_RDONLY);
   const Encoding encoding = detect_encoding(file);
   uint64_t offset = mark_of(encoding).size();
   std::string bytes;
-  for (bool more = true; more;) {
+  bool more = true;
+  while (more) {
     const size_t kept = bytes.size();
     const size_t wanted = std::max<size_t>(kept, 1 << 16);
     bytes.resize(kept + wanted);
@@ -129,8 +141,8 @@ void read_delimited_file(const std::string& path, DelimitedReader reader) try {
     bytes.resize(kept + count);
     offset += count;
     more = count == wanted;
-    if (!more && encoding == Encoding::ansi && bytes.ends_with('\x1A'))
-      bytes.pop_back();  // programs of DOS end texts so
+    // Programs of DOS end texts with this byte.
+    if (!more && encoding == Encoding::ansi && bytes.ends_with('\x1A')) bytes.pop_back();
     if (!reader.feed(take_text(bytes, encoding, !more))) return;
   }
   reader.finish();
@@ -138,7 +150,8 @@ void read_delimited_file(const std::string& path, DelimitedReader reader) try {
   file_problem(u"%s can't be read: %s", path, error.code().message());
 }
 
-// <rows><row><NAME>text</NAME>...; what the outer two are called doesn't matter.
+// Reads <rows><row><NAME>text</NAME>...; what the outer two are called doesn't matter. Other elements are passed over,
+// but a document in which nothing fits is a problem.
 class XmlRows final : public XmlContent {
  public:
   XmlRows(std::span<const std::u16string> names, const RecordSink& sink) : sink_(sink), fields_(names.size()) {
@@ -173,7 +186,7 @@ class XmlRows final : public XmlContent {
   bool attribute(std::string_view name) override {
     if (depth_ == 2 && column(name) != names_.end())
       file_problem(u"row %lld has %s as an attribute; only texts of elements are read", row_, to_utf16(name));
-    has_attributes_ |= depth_ >= 2;
+    if (depth_ >= 2) has_attributes_ = true;
     return true;
   }
   bool text(std::string_view piece) override {
@@ -194,8 +207,10 @@ class XmlRows final : public XmlContent {
     return more;
   }
 
+  // The name among those of the columns.
   std::vector<std::u16string>::const_iterator column(std::string_view name) const {
-    return std::ranges::find_if(names_, [wanted = to_utf16(name)](Text one) { return same_name(one, wanted); });
+    const std::u16string wanted = to_utf16(name);
+    return std::ranges::find_if(names_, [&](Text known) { return same_name(known, wanted); });
   }
 
   const RecordSink& sink_;
@@ -221,13 +236,14 @@ FileType type_by_extension(Text name) {
   const std::u16string lower = to_lower(name);
   if (lower.ends_with(u".csv")) return FileType::csv;
   if (lower.ends_with(u".dbf")) return FileType::dbase3;
-  return lower.ends_with(u".xml") ? FileType::xml : FileType::text;
+  if (lower.ends_with(u".xml")) return FileType::xml;
+  return FileType::text;
 }
 
 void read_table_file(const std::string& path, FileType type, std::span<const std::u16string> names,
                      const RecordSink& sink) {
-  if (type != FileType::xml && type != FileType::dbase2 && type != FileType::dbase3)
-    return read_delimited_file(path, delimited_reader(type, sink));
+  const bool is_dbase = type == FileType::dbase2 || type == FileType::dbase3;
+  if (type != FileType::xml && !is_dbase) return read_delimited_file(path, delimited_reader(type, sink));
   const std::optional<std::string> bytes = read_whole_file(path);
   if (!bytes) file_problem(u"%s can't be read", path);
   if (type == FileType::xml) XmlRows(names, sink).read(*bytes, false);

@@ -21,6 +21,7 @@ FileType type_by_extension(Text name);
 
 // ---- Writing
 
+// What is written: columns with headings, and a value for each row.
 class Table {
  public:
   struct Heading {
@@ -44,7 +45,7 @@ struct Delimiters {
   bool null_apart = true;  // an empty text is quoted
 };
 
-// The file is replaced whole or not at all. Any type but PDF.
+// Both replace the file whole or not at all. The type can be any but PDF.
 void save_table(const std::string& path, Table&, FileType, bool headings, Encoding);
 void save_delimited(const std::string& path, Table&, const Delimiters&, bool headings, Encoding);
 
@@ -55,10 +56,10 @@ void append_escaped(std::u16string& markup, Text);  // for HTML and XML, also wi
 // ---- Reading
 
 using Cell = std::optional<Text>;  // nothing is null
-// Gets one record after the other; false: no more are wanted.
+// Gets one record after the other. Answers false when no more are wanted.
 using RecordSink = std::function<bool(std::span<const Cell>)>;
 
-// XML has its fields by name, and gives them in the order of `names`.
+// The fields of XML have names, and come in the order of `names`.
 void read_table_file(const std::string& path, FileType, std::span<const std::u16string> names, const RecordSink&);
 void read_table_text(Text, FileType, std::span<const std::u16string> names, const RecordSink&);
 void read_dbase(std::string_view bytes, const RecordSink&);

@@ -13,11 +13,14 @@
 namespace kx::ravelin {
 namespace {
 
+// Writes a new file beside the old one and then puts it in its place. The old one is locked meanwhile, so that no
+// script is working with it.
 void replace_file(const std::string& path, const std::function<void(const ByteSink&)>& write) try {
   std::error_code ignored;
   const bool exists = std::filesystem::exists(path, ignored);
   if (exists && !std::filesystem::is_regular_file(path, ignored)) file_problem(u"%s is no file", path);
-  const FileDescriptor old = exists ? open_locked(path, O_RDWR) : FileDescriptor();
+  FileDescriptor old;
+  if (exists) old = open_locked(path, O_RDWR);
   FileReplacement draft(path, old.get());
   uint64_t size = 0;
   write([&](std::string_view bytes) {
@@ -51,8 +54,9 @@ class TextOutput {
 
 // ---- Delimited text
 
+// Whether a reader would find something else in the field than its text. Nearly all fields are cleared by the loop,
+// which has no branches so that the compiler can compare many characters at once.
 bool needs_quotes(Text field, const Delimiters& with) {
-  const auto has = [&](Text part) { return !part.empty() && field.find(part) != Text::npos; };
   const auto first = [](Text part) { return part.empty() ? u'\n' : part[0]; };
   const char16_t a = first(with.separator);
   const char16_t b = first(with.quote);
@@ -60,9 +64,14 @@ bool needs_quotes(Text field, const Delimiters& with) {
   bool suspect = false;
   for (const char16_t unit : field)
     suspect |= (unit == a) | (unit == b) | (unit == c) | (unit == u'\r') | (unit == u'\n');
-  return suspect && (has(with.separator) || has(with.quote) || has(with.line_end) || has(u"\r") || has(u"\n"));
+  if (!suspect) return false;
+
+  for (const Text part : {with.separator, with.quote, with.line_end, Text(u"\r"), Text(u"\n")})
+    if (!part.empty() && field.find(part) != Text::npos) return true;
+  return false;
 }
 
+// Appends a value, in quotes if that is needed. Quotes within it are doubled.
 void append_field(std::u16string& text, const Value& value, uint16_t type, const Delimiters& with) {
   const size_t start = text.size();
   append_plain(text, value, type);
@@ -82,10 +91,11 @@ void append_field(std::u16string& text, const Value& value, uint16_t type, const
 }
 
 void write_delimited(TextOutput& out, Table& table, const Delimiters& with, bool headings) {
-  for (int32_t row = headings ? -1 : 0; row < table.rows; ++row) {
+  for (int32_t row = headings ? -1 : 0; row < table.rows; ++row) {  // row -1 has the headings
     for (size_t column = 0; const Table::Heading& heading : table.headings) {
       if (column) out.text += with.separator;
-      append_field(out.text, row < 0 ? Text(heading.name) : table.at(row, column), heading.type.type, with);
+      const Value value = row < 0 ? Text(heading.name) : table.at(row, column);
+      append_field(out.text, value, heading.type.type, with);
       ++column;
     }
     out.text += with.line_end;
@@ -96,13 +106,15 @@ void write_delimited(TextOutput& out, Table& table, const Delimiters& with, bool
 // ---- Markup
 
 std::u16string encoding_name(Encoding encoding) {
-  if (encoding != Encoding::ansi) return encoding == Encoding::utf8 ? u"UTF-8" : u"UTF-16";
-  return to_utf16(ansi_code_page_label());
+  if (encoding == Encoding::ansi) return to_utf16(ansi_code_page_label());
+  return encoding == Encoding::utf8 ? u"UTF-8" : u"UTF-16";
 }
 
+// <rows><row><NAME>text</NAME>...; a null has no element.
 void write_xml(TextOutput& out, Table& table, Encoding encoding) {
   const auto impossible = [](char16_t c) {
-    return (c < u' ' && c != u'\t' && c != u'\n' && c != u'\r') || c >= 0xFFFE;
+    const bool is_space = c == u'\t' || c == u'\n' || c == u'\r';
+    return (c < u' ' && !is_space) || c >= 0xFFFE;
   };
   std::vector<std::u16string> names;
   for (const Table::Heading& heading : table.headings) names.push_back(xml_name(heading.name));
@@ -124,13 +136,14 @@ void write_xml(TextOutput& out, Table& table, Encoding encoding) {
   out.text += u"</rows>\r\n";
 }
 
+// A web page with nothing but the table.
 void write_html(TextOutput& out, Table& table, bool headings, Encoding encoding, Text title) {
   out.text += format_text(u"<!DOCTYPE html>\r\n<html%s>\r\n<head><meta charset=\"%s\"><title>",
                           table.right_to_left ? u" dir=\"rtl\"" : u"", encoding_name(encoding));
   append_escaped(out.text, title);
   out.text += u"</title></head>\r\n<body>\r\n<table>\r\n";
   constexpr Text right = u" style=\"text-align:right\"";  // in each cell, so that it stays when cells are copied
-  for (int32_t row = headings ? -1 : 0; row < table.rows; ++row) {
+  for (int32_t row = headings ? -1 : 0; row < table.rows; ++row) {  // row -1 has the headings
     out.text += u"<tr>";
     for (size_t column = 0; const Table::Heading& heading : table.headings) {
       out.text += row < 0 ? u"<th" : u"<td";
@@ -152,16 +165,21 @@ void append_escaped(std::u16string& markup, Text text) {
   constexpr Text signs = u"&<>\"'\r";
   constexpr Text entities[] = {u"&amp;", u"&lt;", u"&gt;", u"&quot;", u"&#39;", u"&#13;"};
   for (const char16_t c : text) {
-    if (const size_t sign = signs.find(c); sign != Text::npos) markup += entities[sign];
-    else markup += c;
+    const size_t sign = signs.find(c);
+    if (sign == Text::npos) markup += c;
+    else markup += entities[sign];
   }
 }
 
-// Names of columns may have signs from beyond the alphabets.
+// The name of a column as that of an element. It may have signs from beyond the alphabets, which XML doesn't take.
 std::u16string xml_name(Text name) {
+  const auto is_sign = [](char16_t c) {
+    if (c == 0xD7 || c == 0xF7) return true;    // the signs for multiplying and dividing
+    if (c >= 0x300 && c <= 0x37E) return true;  // accents without a letter, and a few signs
+    return (c >= 0x2000 && c <= 0x3000) || c >= 0xD800;
+  };
   std::u16string plain(name);
-  for (char16_t& c : plain)
-    if (c == 0xD7 || c == 0xF7 || (c >= 0x300 && c <= 0x37E) || (c >= 0x2000 && c <= 0x3000) || c >= 0xD800) c = u'_';
+  std::ranges::replace_if(plain, is_sign, u'_');
   return plain;
 }
 
@@ -174,11 +192,12 @@ void save_delimited(const std::string& path, Table& table, const Delimiters& wit
 }
 
 void save_table(const std::string& path, Table& table, FileType type, bool headings, Encoding encoding) {
-  if (type == FileType::text || type == FileType::csv)
-    return save_delimited(path, table, {type == FileType::csv ? u"," : u"\t"}, headings, encoding);
-  if (type == FileType::dbase2 || type == FileType::dbase3)
-    return replace_file(path,
-                        [&](const ByteSink& sink) { write_dbase(sink, table, type == FileType::dbase2, encoding); });
+  if (type == FileType::text) return save_delimited(path, table, {u"\t"}, headings, encoding);
+  if (type == FileType::csv) return save_delimited(path, table, {u","}, headings, encoding);
+  if (type == FileType::dbase2 || type == FileType::dbase3) {
+    const bool version_2 = type == FileType::dbase2;
+    return replace_file(path, [&](const ByteSink& sink) { write_dbase(sink, table, version_2, encoding); });
+  }
   if (type != FileType::xml && type != FileType::html) file_problem(u"there is no file type %d", type);
   replace_file(path, [&](const ByteSink& sink) {
     TextOutput out(sink, encoding);

@@ -8,14 +8,18 @@
 
 namespace kx::ravelin {
 
+// Without a graph, `model` stays null.
 GraphCall::GraphCall(ObThis* s, uint32_t count) : Arguments(s, count), session(s) {
   OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);
   if (self && ob_get_obinst_system_class(s, self) == ids::type::graph) {
-    if ((control_ = GR_GetPGraph(s, self))) model = control_->model;
+    control_ = GR_GetPGraph(s, self);
+    if (control_) model = control_->model;
     return;
   }
   const Text name = text();
-  if (null || !(store_ = FN_ZQGetEngineObject(s, self))) return;
+  if (null) return;
+  store_ = FN_ZQGetEngineObject(s, self);
+  if (!store_) return;
   definition_ = store_->hold_definition();
   element_ = definition_->named(name);
   if (!element_ || (element_->kind != Kind::graph && element_->kind != Kind::crosstab)) {
@@ -27,19 +31,23 @@ GraphCall::GraphCall(ObThis* s, uint32_t count) : Arguments(s, count), session(s
   if (store_->stopped()) model = nullptr;
 }
 
+// A control draws itself; for an element, the library that draws is loaded now.
 std::shared_ptr<GraphPicture> GraphCall::picture() {
-  if (!ready() || control_) return ready() ? control_ : nullptr;
+  if (!ready()) return nullptr;
+  if (control_) return control_;
   // An event may have changed the definition; the element is the one that has the name now.
   const Block* const element = store_->definition().named(element_->name());
   if (!element || element->kind != element_->kind || store_->stopped()) return nullptr;
-  const auto make = reinterpret_cast<GraphPicture* (*)(Store&, const Block&)>(
-      feature_symbol(session, charts_library, "kx_element_picture"));
-  return std::shared_ptr<GraphPicture>(make ? make(*store_, *element) : nullptr);
+  using Make = GraphPicture* (*)(Store&, const Block&);
+  const auto make = reinterpret_cast<Make>(feature_symbol(session, charts_library, "kx_element_picture"));
+  if (!make) return nullptr;
+  return std::shared_ptr<GraphPicture>(make(*store_, *element));
 }
 
 GraphCall::Place GraphCall::series_by_name() {
   const Text name = text();
-  return ready() ? model->find_series(name) : Place();
+  if (!ready()) return {};
+  return model->find_series(name);
 }
 
 Datum GraphCall::datum() {
@@ -49,8 +57,11 @@ Datum GraphCall::datum() {
 }
 
 void GraphCall::repaint() {
-  if (control_) control_->model_changed();
-  else if (const auto view = store_->view()) view->graph_restyled();
+  if (control_) {
+    control_->model_changed();
+  } else if (const auto view = store_->view()) {
+    view->graph_restyled();
+  }
 }
 
 }  // namespace kx::ravelin

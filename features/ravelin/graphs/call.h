@@ -6,6 +6,7 @@
 
 namespace kx::ravelin {
 
+// A call of such a native: the graph that it is for, and its further arguments.
 class GraphCall : public Arguments {
  public:
   using Place = GraphModel::Place;
@@ -17,16 +18,19 @@ class GraphCall : public Arguments {
   GraphModel* operator->() const { return model.get(); }
   std::shared_ptr<GraphPicture> picture();  // null without a graph, and after error 14
 
-  // Arguments. A number that is no series or point gives a place far beyond all.
+  // ---- Arguments. A number that is no series or point gives a place far beyond all.
+
   size_t index() { return size_t(uint32_t(integer() - 1)); }
   Place series_by_name();
   Datum datum();
+
+  // ---- Results. Places count from 1 for scripts, and -1 stands for none.
 
   int32_t integer_result(int64_t n) { return answer(node_integer(int16_t(std::min<int64_t>(n, INT16_MAX)))); }
   int32_t status(bool done) { return integer_result(done ? 1 : -1); }
   int32_t number_of(Place place) { return integer_result(place ? int64_t(*place) + 1 : -1); }
   int32_t long_number_of(Place place) { return answer(node_long(place ? int32_t(*place) + 1 : -1)); }
-  // Shows the change, if there was one.
+  // Repaints the graph if `result` says that something has changed, and hands that on.
   template <class Result>
   Result changed(Result result) {
     if (result) repaint();

@@ -8,7 +8,7 @@ using namespace ravelin;
 
 namespace {
 
-// "value [, category]", and in a scatter graph's lists "[x,] y".
+// The arguments of a value: "value [, category]", and in a scatter graph's lists "[x,] y".
 struct Entry {
   explicit Entry(GraphCall& call) : value(call.datum()) {
     if (call.more()) key = call.datum();
@@ -65,7 +65,8 @@ int32_t fngrSeriesCount(ObThis* s, uint32_t count) {
 int32_t fngrSeriesName(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const size_t series = call.index();
-  return call.answer_text(call.ready() && series < call->series().size() ? call->series()[series].name : Text());
+  if (!call.ready() || series >= call->series().size()) return call.answer_text(Text());
+  return call.answer_text(call->series()[series].name);
 }
 
 // ---- Categories
@@ -110,7 +111,8 @@ int32_t fngrCategoryCount(ObThis* s, uint32_t count) {
 int32_t fngrCategoryName(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const size_t place = call.index();
-  return call.answer_text(call.ready() && place < call->categories().size() ? call->categories()[place].name() : u"");
+  if (!call.ready() || place >= call->categories().size()) return call.answer_text(u"");
+  return call.answer_text(call->categories()[place].name());
 }
 
 // ---- Values
@@ -137,7 +139,8 @@ int32_t fngrModifyData(ObThis* s, uint32_t count) {
   const size_t series = call.index();
   const size_t point = call.index();
   const Entry entry(call);
-  return call.status(call.changed(call.ready() && call->change_value(series, point, entry.value, entry.key)));
+  if (!call.ready()) return call.status(false);
+  return call.status(call.changed(call->change_value(series, point, entry.value, entry.key)));
 }
 
 int32_t fngrDeleteData(ObThis* s, uint32_t count) {
@@ -169,10 +172,11 @@ int32_t fngrGetData(ObThis* s, uint32_t count) {
   const size_t series = call.index();
   const size_t point = call.index();
   const Datum* const datum = datum_at(call, series, point);
-  call.null |= !datum || datum->type != type_double;
+  if (!datum || datum->type != type_double) call.null = true;
   return call.answer(node_double(call.null ? 0 : datum->number));
 }
 
+// Sets a variable to the value, converted to the variable's type.
 int32_t fngrGetDataValue(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const size_t series = call.index();

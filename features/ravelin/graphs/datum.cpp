@@ -7,15 +7,17 @@ namespace kx::ravelin {
 
 uint16_t item_type(AxisType axis) {
   constexpr uint16_t types[] = {type_void, type_double, type_date, type_datetime, type_string, type_time};
-  return size_t(axis) < std::size(types) ? types[size_t(axis)] : uint16_t(type_void);
+  if (size_t(axis) >= std::size(types)) return type_void;  // scripts can give any number
+  return types[size_t(axis)];
 }
 
+// A value of a store or a script. Blobs and nulls leave the datum null.
 Datum::Datum(const Value& value, uint16_t given) {
   if (const auto* words = std::get_if<Text>(&value)) {
     *this = Datum(*words);
   } else if (const auto* when = std::get_if<DateTime>(&value)) {
     type = is_moment(given) ? given : uint16_t(type_datetime);
-    moment = unpack(pack(datetime_normal(*when)), type);
+    moment = unpack(pack(datetime_normal(*when)), type);  // without the parts that the type doesn't have
     double day = 0;
     double fraction = 0;
     datetime_to_daynum(datetime_normal(moment), day, fraction);
@@ -26,14 +28,16 @@ Datum::Datum(const Value& value, uint16_t given) {
   }
 }
 
+// A place on an axis as the number or moment that lies there.
 Datum Datum::on_scale(double number, uint16_t type) {
   if (!is_moment(type)) return number;
-  // A tick that should be at a full second lies a hair beside it.
+  // Rounded, since a tick that should be at a full second can lie a hair beside that.
   const double seconds = std::round(number * 86400 * 1000) / 1000;
   const double day = std::floor(seconds / 86400);
   const int64_t milli = std::llround((seconds - day * 86400) * 1000);
   DateTime moment;
-  if (!datetime_from_daynum(moment, type == type_time ? 20000 : day)) return {};
+  constexpr double any_day = 20000;
+  if (!datetime_from_daynum(moment, type == type_time ? any_day : day)) return {};
   moment.hour = uint8_t(milli / 3'600'000);
   moment.minute = uint8_t(milli / 60'000 % 60);
   moment.second = uint8_t(milli / 1000 % 60);
@@ -56,20 +60,26 @@ std::optional<Datum> Datum::as(uint16_t wanted) const {
     if (!parse(text, {wanted}, read)) return {};
     return Datum(read, wanted);
   }
-  const bool converts = is_moment(wanted) && (type == type_datetime || (type == type_date && wanted == type_datetime));
-  if (!converts) return {};
+  // A datetime has all that other moments have, and a date begins at midnight.
+  const bool from_datetime = type == type_datetime && is_moment(wanted);
+  const bool from_date = type == type_date && wanted == type_datetime;
+  if (!from_datetime && !from_date) return {};
   return Datum(moment, wanted);
 }
 
 bool Datum::shares_scale_with(const Datum& other) const {
+  if (null() || other.null()) return true;
   const auto scale = [](uint16_t type) { return type == type_date ? uint16_t(type_datetime) : type; };
-  return null() || other.null() || scale(type) == scale(other.type);
+  return scale(type) == scale(other.type);
 }
 
 bool precedes(const Datum& a, const Datum& b) {
-  if ((a.type == type_string) != (b.type == type_string)) return b.type == type_string;
+  const bool a_is_text = a.type == type_string;
+  const bool b_is_text = b.type == type_string;
+  if (a_is_text && b_is_text) return compare_text(a.text, b.text) < 0;
+  if (a_is_text || b_is_text) return b_is_text;
   if (a.null() || b.null()) return a.null() && !b.null();
-  return a.type == type_string ? compare_text(a.text, b.text) < 0 : a.number < b.number;
+  return a.number < b.number;
 }
 
 }  // namespace kx::ravelin

@@ -17,7 +17,11 @@ struct Datum {
   std::u16string text;
 
   Datum() = default;
-  Datum(double number) : type(std::isfinite(number) ? type_double : type_void), number(type ? number : NAN) {}
+  Datum(double number) {  // null for what isn't finite
+    if (!std::isfinite(number)) return;
+    type = type_double;
+    this->number = number;
+  }
   explicit Datum(Text text) : type(type_string), text(text) {}
   Datum(const Value&, uint16_t type);
   static Datum on_scale(double number, uint16_t type);  // a number or a moment
@@ -25,11 +29,11 @@ struct Datum {
   bool null() const { return type == type_void; }
   Value value() const;
   std::u16string name() const { return plain_text(value(), type); }
-  // As an axis of that type has it; nothing when it doesn't fit.
+  // The same datum on an axis of another type; nothing when it doesn't fit there.
   std::optional<Datum> as(uint16_t wanted) const;
   bool shares_scale_with(const Datum&) const;
 };
 
-bool precedes(const Datum&, const Datum&);
+bool precedes(const Datum&, const Datum&);  // when sorted: null, then numbers and moments, then texts
 
 }  // namespace kx::ravelin

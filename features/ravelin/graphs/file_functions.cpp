@@ -12,22 +12,22 @@ namespace {
 
 const std::u16string field_names[] = {u"series", u"category", u"value"};
 
+// A graph as the table that is saved, with a line for each value.
 class Lines final : public Table {
  public:
   explicit Lines(const GraphModel& model) : model_(model) {
-    uint16_t types[] = {type_string, type_void, type_void};
-    const auto note = [](uint16_t& type, const Datum& d) {
-      if (d.null()) return;
-      const bool fits = !type || type == d.type;
-      type = fits ? d.type : uint16_t(type_string);
-    };
-    for (size_t series = 0; series < model.series().size(); ++series)
+    uint16_t category_type = type_void;
+    uint16_t value_type = type_void;
+    for (size_t series = 0; series < model.series().size(); ++series) {
       for (size_t point = 0; point < model.point_count(series); ++point) {
         places_.emplace_back(series, point);
-        note(types[1], model.x(series, point));
-        note(types[2], model.value(series, point));
+        note(category_type, model.x(series, point));
+        note(value_type, model.value(series, point));
       }
-    for (size_t i = 0; i < 3; ++i) headings.push_back({field_names[i], {types[i] ? types[i] : uint16_t(type_string)}});
+    }
+    add_heading(field_names[0], type_string);
+    add_heading(field_names[1], category_type);
+    add_heading(field_names[2], value_type);
     rows = int32_t(places_.size());
   }
 
@@ -40,54 +40,73 @@ class Lines final : public Table {
   }
 
  private:
+  // A column has the type of its data, or is one of texts if they differ.
+  static void note(uint16_t& type, const Datum& datum) {
+    if (datum.null()) return;
+    if (!type) type = datum.type;
+    else if (type != datum.type) type = type_string;
+  }
+  void add_heading(const std::u16string& name, uint16_t type) {
+    headings.push_back({name, {type ? type : uint16_t(type_string)}});
+  }
+
   const GraphModel& model_;
-  std::vector<std::pair<size_t, size_t>> places_;
+  std::vector<std::pair<size_t, size_t>> places_;  // of series and point, for each line
   Datum last_;
 };
 
-// Empty when nobody chooses one.
+// Asks a person for the name of a file. Empty when nobody chooses one.
 std::u16string ask_for_file(ObThis* s, FileQuestion::Kind kind) {
-  FileQuestion question{kind, kind == FileQuestion::save ? u"Save Graph As" : u"Import Graph Data"};
-  question.flags = kind == FileQuestion::save ? ask_overwrite : file_must_exist;
+  const bool saves = kind == FileQuestion::save;
+  FileQuestion question{kind, saves ? u"Save Graph As" : u"Import Graph Data"};
+  question.flags = saves ? ask_overwrite : file_must_exist;
   question.extension = u"txt";
   question.filters = {{u"Text (*.txt)", u"*.txt"},
                       {u"CSV (*.csv)", u"*.csv"},
                       {u"XML (*.xml)", u"*.xml"},
                       {u"dBASE (*.dbf)", u"*.dbf"}};
   const FileAnswer answer = FN_AskForFiles(s, question);
-  return answer && !answer->empty() ? answer->front() : u"";
+  if (!answer || answer->empty()) return u"";
+  return answer->front();
 }
 
 // Files know only texts. One that is written just as we write a number or a moment is taken for it, so "007" stays.
 Datum read_datum(const Cell& cell) {
   if (!cell) return {};
   const Datum text(*cell);
-  for (const uint16_t type : {type_double, type_date, type_time, type_datetime})
-    if (const std::optional<Datum> typed = text.as(type); typed && typed->name() == *cell) return *typed;
+  for (const uint16_t type : {type_double, type_date, type_time, type_datetime}) {
+    const std::optional<Datum> typed = text.as(type);
+    if (typed && typed->name() == *cell) return *typed;
+  }
   return text;
 }
 
-// ([type,] [text,] first line, last line, first field), all of the range optional.
+// The import functions. Their arguments are ([type,] [text,] first line, last line, first field), all of the range
+// optional.
 struct ImportCall : GraphCall {
   ImportCall(ObThis* s, uint32_t count, bool with_text) : GraphCall(s, count) {
-    if (const OBDATA* first = count ? s->call.arguments.nodes : nullptr; first && first->is_class())
-      type = FileType(choice());
+    const bool has_type = count && s->call.arguments.nodes->is_class();
+    if (has_type) type = FileType(choice());
     if (with_text) source = text();
     for (int32_t* bound : {&first_line, &last_line, &first_field})
       if (more()) *bound = whole();
   }
 
+  // Adds the value of one line. False if the graph can't take it.
   bool add(GraphModel& to, std::span<const Cell> cells) const {
     if (cells.size() < size_t(first_field) + 1) return false;
     cells = cells.subspan(size_t(first_field - 1));
     const Place series = to.add_series(Datum(cells[0].value_or(Text())));
-    const bool texts = to.settings().value_type == AxisType::text;
+    if (!series) return false;
+    const bool takes_texts = to.settings().value_type == AxisType::text;
+    const bool has_value = cells.size() > 2 && cells[2] && !cells[2]->empty();
     Datum value;
-    if (cells.size() > 2 && cells[2] && !cells[2]->empty()) value = texts ? Datum(*cells[2]) : read_datum(cells[2]);
-    return series && to.add_value(*series, value, read_datum(cells[1].value_or(Text())));
+    if (has_value && takes_texts) value = Datum(*cells[2]);
+    else if (has_value) value = read_datum(cells[2]);
+    return to.add_value(*series, value, read_datum(cells[1].value_or(Text()))).has_value();
   }
 
-  // All lines or none; gives their number.
+  // Imports all lines or none, and gives their number to the script; -1 when one can't be added.
   int32_t run(const std::function<void(const RecordSink&)>& read) {
     if (!ready() || first_line < 1 || first_field < 1) return answer(node_long(-1));
     if (last_line >= 0 && last_line < first_line) return answer(node_long(-1));
@@ -95,10 +114,16 @@ struct ImportCall : GraphCall {
     int32_t line = 0;
     int32_t added = 0;
     try {
+      // Answering false ends the reading.
       read([&](std::span<const Cell> cells) {
         ++line;
-        if (line >= first_line) added = add(draft, cells) ? added + 1 : -1;
-        return added >= 0 && line != last_line;
+        if (line < first_line) return line != last_line;
+        if (!add(draft, cells)) {
+          added = -1;
+          return false;
+        }
+        ++added;
+        return line != last_line;
       });
     } catch (const FileProblem&) {
       added = -1;
@@ -122,6 +147,7 @@ struct ImportCall : GraphCall {
   int32_t first_field = 1;
 };
 
+// Saves the picture as a PDF, or the data as any other type.
 bool save(GraphCall& call, const std::string& path, FileType type, bool headings, Encoding encoding) {
   if (type == FileType::pdf) {
     const std::shared_ptr<GraphPicture> picture = call.picture();
@@ -139,25 +165,34 @@ bool save(GraphCall& call, const std::string& path, FileType type, bool headings
 
 }  // namespace
 
+// (name, type, headings [, encoding]), or nothing: then a person chooses the name, and its extension tells the type.
 int32_t fngrSaveAs(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
-  const bool told = call.more();
-  std::u16string name(told ? call.text() : Text());
-  const FileType type = told ? FileType(call.choice()) : FileType::text;
-  const bool headings = !told || call.boolean();
-  const uint16_t encoding = call.more() ? call.choice() : 0;
-  if (call.ready() && name.empty()) name = ask_for_file(s, FileQuestion::save);
-  if (!call.ready() || name.empty() || encoding > uint16_t(Encoding::utf16be)) return call.status(false);
-  return call.status(
-      save(call, native_path(name), told ? type : type_by_extension(name), headings, Encoding(encoding)));
+  std::u16string name;
+  std::optional<FileType> type;
+  bool headings = true;
+  uint16_t encoding = 0;
+  if (call.more()) {
+    name = call.text();
+    type = FileType(call.choice());
+    headings = call.boolean();
+    if (call.more()) encoding = call.choice();
+  }
+  if (!call.ready()) return call.status(false);
+  if (name.empty()) name = ask_for_file(s, FileQuestion::save);
+  if (name.empty() || encoding > uint16_t(Encoding::utf16be)) return call.status(false);
+  if (!type) type = type_by_extension(name);
+  return call.status(save(call, native_path(name), *type, headings, Encoding(encoding)));
 }
 
 int32_t fngrClipboard(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const std::shared_ptr<GraphPicture> picture = call.picture();
-  const std::vector<uint8_t> png = picture ? picture->png() : std::vector<uint8_t>();
-  if (!png.empty()) set_clipboard(s, {{"image/png", std::string(png.begin(), png.end())}});
-  return call.status(!png.empty());
+  if (!picture) return call.status(false);
+  const std::vector<uint8_t> png = picture->png();
+  if (png.empty()) return call.status(false);
+  set_clipboard(s, {{"image/png", std::string(png.begin(), png.end())}});
+  return call.status(true);
 }
 
 int32_t fngrImportFile(ObThis* s, uint32_t count) {
@@ -177,7 +212,8 @@ int32_t fngrImportString(ObThis* s, uint32_t count) {
 int32_t fngrImportClipboard(ObThis* s, uint32_t count) {
   ImportCall call(s, count, false);
   const std::optional<std::string> bytes = clipboard_bytes(s, plain_text_clip);
-  return bytes ? call.run_text(to_utf16(*bytes)) : call.answer(node_long(-1));
+  if (!bytes) return call.answer(node_long(-1));
+  return call.run_text(to_utf16(*bytes));
 }
 
 }  // namespace kx

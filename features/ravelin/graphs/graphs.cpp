@@ -16,6 +16,7 @@ struct ElementGraph {
   bool building = false;
 };
 
+// What a store remembers of all its elements.
 struct ElementGraphs {
   std::map<std::u16string, ElementGraph, NameLess> named;
   std::map<const Block*, ElementGraph> nameless;  // of the present definition
@@ -25,6 +26,7 @@ struct ElementGraphs {
 
 namespace {
 
+// The graph controls of a session.
 struct Controls : FeatureState {
   std::vector<std::weak_ptr<GraphControl>> all;
 };
@@ -40,15 +42,19 @@ GraphModel::Settings settings_of(const Block& element) {
   return settings;
 }
 
+// Fills a model from rows. First each row is assigned to its crossing of series and category, then the value of each
+// crossing is calculated over its rows.
 class Builder {
  public:
   Builder(Store& store, const Block& element, GraphModel& model)
       : store_(store), calculator_(store), element_(element), model_(model) {}
 
+  // Fills the empty model from these rows. A script that is called can stop the store, and then the rest is left out.
   void fill(int32_t first, int32_t last) {
     const GraphModel::Settings settings = settings_of(element_);
     GraphModel::Settings unsorted = settings;  // sorting once at the end is quicker
-    unsorted.series_order = unsorted.category_order = Order::unsorted;
+    unsorted.series_order = Order::unsorted;
+    unsorted.category_order = Order::unsorted;
     model_.configure(unsorted);
     if (!series_) model_.add_series(Datum(element_.name()));
     for (int32_t row = first; row <= last && !store_.stopped(); ++row) take(row);
@@ -70,13 +76,16 @@ class Builder {
 
   Datum evaluate(const Expression& e, int32_t row) { return {calculator_(e, calculator_.place(row)), e.type}; }
 
+  // Nothing if the model can't take the series, such as one too many.
   GraphModel::Place series_of(int32_t row) {
     if (!series_) return model_.series().empty() ? GraphModel::Place() : 0;
     const Datum label = evaluate(*series_, row);
     const auto [known, fresh] = series_places_.try_emplace(label.name());
-    return fresh ? known->second = model_.add_series(label) : known->second;
+    if (fresh) known->second = model_.add_series(label);
+    return known->second;
   }
 
+  // Adds a row to its crossing.
   void take(int32_t row) {
     const GraphModel::Place series = series_of(row);
     if (!series) return;
@@ -96,15 +105,16 @@ class Builder {
   Calculator calculator_;
   const Block& element_;
   GraphModel& model_;
-  const Expression *const series_ = element_.expression(u"series.from"), *const category_ =
-                                                                             element_.expression(u"category.from");
+  const Expression* const series_ = element_.expression(u"series.from");
+  const Expression* const category_ = element_.expression(u"category.from");
   const Expression& values_ = *element_.expression(u"values.from");
   std::unordered_map<std::u16string, GraphModel::Place> series_places_;
-  std::vector<std::unordered_map<std::u16string, size_t>> crossing_places_;
-  std::vector<Crossing> crossings_;  // in the order in which they first appear
+  std::vector<std::unordered_map<std::u16string, size_t>> crossing_places_;  // by series, and the name of the category
+  std::vector<Crossing> crossings_;                                          // in the order in which they first appear
 };
 
-// What the event itself changes isn't told again, or one that modifies the definition would run for ever.
+// Raises the event that a graph was built. What the event itself changes isn't told again, or a script that modifies
+// the definition there would run for ever.
 void announce_creation(Store& store) {
   store.graphs->announcing = true;
   store.raise(kxm_zqngraphcreate);
@@ -127,6 +137,7 @@ class PostedCreation final : public ObRequest {
 
 ElementGraph& graph_of(ElementGraphs& graphs, const Store& store, const Block& element) {
   if (!element.name().empty()) return graphs.named[std::u16string(element.name())];
+  // Without a name, an element is known only as long as its definition is there.
   std::erase_if(graphs.nameless, [&](const auto& entry) {
     const ElementGraph& old = entry.second;
     return old.definition.get() != &store.definition() && !old.building;
@@ -136,6 +147,7 @@ ElementGraph& graph_of(ElementGraphs& graphs, const Store& store, const Block& e
 
 }  // namespace
 
+// Models are kept until the data change, since each scroll of a window asks for them again.
 ModelPtr element_model(Store& store, const Block& element, int32_t first, int32_t last, Announce announce) {
   if (!store.graphs) store.graphs = std::make_shared<ElementGraphs>();
   ElementGraph& graph = graph_of(*store.graphs, store, element);
@@ -150,24 +162,30 @@ ModelPtr element_model(Store& store, const Block& element, int32_t first, int32_
   Builder(store, element, *model).fill(std::max(first, 1), std::min(last, store.row_count()));
   graph.building = false;
   graph.models[{first, last}] = model;
-  const bool told = std::exchange(store.graphs->announced, store.data_version()) == store.data_version();
-  if (told || store.graphs->announcing || store.stopped() || !store.has_script(kxm_zqngraphcreate)) return model;
+
+  const bool was_told = store.graphs->announced == store.data_version();
+  store.graphs->announced = store.data_version();
+  if (was_told || store.graphs->announcing) return model;
+  if (store.stopped() || !store.has_script(kxm_zqngraphcreate)) return model;
   if (announce == Announce::later) ob_add_request(store.session, std::make_shared<PostedCreation>(store));
   else announce_creation(store);
   return model;
 }
 
 std::pair<int32_t, int32_t> current_rows_of(Store& store, const Block& element) {
-  const auto has_element = [&](const Block& band) {
-    return std::ranges::any_of(band.children, [&](const Block& child) { return &child == &element; });
-  };
+  const auto is_element = [&](const Block& child) { return &child == &element; };
+  const auto has_element = [&](const Block& band) { return std::ranges::any_of(band.children, is_element); };
+  const auto is_around = [&](const Block* group) { return std::ranges::any_of(group->children, has_element); };
   const std::vector<const Block*>& groups = store.definition().groups();
-  const auto group =
-      std::ranges::find_if(groups, [&](const Block* g) { return std::ranges::any_of(g->children, has_element); });
-  const auto starts = group == groups.end() ? nullptr : store.group_starts(int(group - groups.begin()) + 1);
+  const auto group = std::ranges::find_if(groups, is_around);
+  if (group == groups.end()) return {1, store.row_count()};
+
+  const int level = int(group - groups.begin()) + 1;
+  const auto starts = store.group_starts(level);
   if (!starts || starts->empty()) return {1, store.row_count()};
   const auto next = std::ranges::upper_bound(*starts, std::max(store.current_row(), 1));
-  return {next[-1], next == starts->end() ? store.row_count() : *next - 1};
+  const int32_t last = next == starts->end() ? store.row_count() : *next - 1;
+  return {next[-1], last};
 }
 
 void add_graph_control(ObThis* s, std::weak_ptr<GraphControl> control) {
@@ -177,8 +195,11 @@ void add_graph_control(ObThis* s, std::weak_ptr<GraphControl> control) {
 }
 
 std::shared_ptr<GraphControl> GR_GetPGraph(ObThis* s, OB_OBJECT_BASE* object) {
-  for (const auto& each : state_of<Controls>(s).all)
-    if (auto control = each.lock(); control && object && control->graph_object() == object) return control;
+  if (!object) return nullptr;
+  for (const auto& each : state_of<Controls>(s).all) {
+    const std::shared_ptr<GraphControl> control = each.lock();
+    if (control && control->graph_object() == object) return control;
+  }
   return nullptr;
 }
 

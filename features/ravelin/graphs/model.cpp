@@ -10,7 +10,8 @@ namespace kx::ravelin {
 namespace {
 
 bool before(Order order, const Datum& a, const Datum& b) {
-  return order == Order::descending ? precedes(b, a) : precedes(a, b);
+  if (order == Order::descending) return precedes(b, a);
+  return precedes(a, b);
 }
 
 template <class List>
@@ -24,7 +25,7 @@ int32_t usual_color(size_t index) {
                                 0x4FB6D8, 0xA3B83C, 0xD670A8, 0x7A8699, 0xA6744A};
   const size_t round = index / std::size(first) % 3;
   int32_t color = 0;
-  for (int part = 0; part < 3; ++part) {
+  for (int part = 0; part < 3; ++part) {  // red, green and blue, which scripts have the other way round
     int32_t level = first[index % std::size(first)] >> (16 - 8 * part) & 0xFF;
     if (round == 1) level = (level * 3 + 510) / 5;
     if (round == 2) level = level * 2 / 3;
@@ -33,7 +34,7 @@ int32_t usual_color(size_t index) {
   return color;
 }
 
-// What a text becomes on an axis of any type that holds `some`.
+// The type that a text gets on an axis which takes any. `some` is one of the data there, or null.
 uint16_t type_for_text(const Datum& some, Text text) {
   if (!some.null()) return some.type;
   return is_number(text) ? type_double : type_void;
@@ -47,17 +48,21 @@ void GraphModel::configure(const Settings& settings) {
   if (old.series_order != settings.series_order || old.category_order != settings.category_order) sort();
 }
 
+// Without data, the model is free to take another shape and other types.
 void GraphModel::settle_shape() {
-  if (!std::ranges::all_of(series_, [](const Series& s) { return s.points.empty(); })) return;
+  const bool is_empty = std::ranges::all_of(series_, [](const Series& s) { return s.points.empty(); });
+  if (!is_empty) return;
   some_value_ = {};
   some_x_ = {};
   lists_ = settings_.type == GraphType::scatter && categories_.empty();
 }
 
+// Brings series and categories, or the points of lists, into the order that the settings ask for.
 void GraphModel::sort() {
-  if (const Order order = settings_.series_order; order != Order::unsorted)
-    std::ranges::stable_sort(series_,
-                             [order](const Series& a, const Series& b) { return before(order, a.label, b.label); });
+  const Order series_order = settings_.series_order;
+  const auto by_label = [&](const Series& a, const Series& b) { return before(series_order, a.label, b.label); };
+  if (series_order != Order::unsorted) std::ranges::stable_sort(series_, by_label);
+
   const Order order = settings_.category_order;
   if (order == Order::unsorted) return;
   if (lists_) {
@@ -65,6 +70,8 @@ void GraphModel::sort() {
       std::ranges::stable_sort(s.points, [order](auto& a, auto& b) { return before(order, a.x, b.x); });
     return;
   }
+
+  // The new order as indexes of the old one, since the points of all series move along with their categories.
   std::vector<size_t> from(categories_.size());
   std::iota(from.begin(), from.end(), 0);
   std::ranges::stable_sort(from, [&](size_t a, size_t b) { return before(order, categories_[a], categories_[b]); });
@@ -78,6 +85,7 @@ void GraphModel::sort() {
   category_places_.clear();
 }
 
+// Each different x becomes a category.
 GraphModel GraphModel::as_table() const {
   GraphModel table(styles_);
   table.settings_.type = settings_.type == GraphType::scatter ? GraphType::column : settings_.type;
@@ -93,22 +101,27 @@ GraphModel GraphModel::as_table() const {
 
 const Datum& GraphModel::value(size_t series, size_t point) const {
   static const Datum none;
-  return point < series_[series].points.size() ? series_[series].points[point].value : none;
+  const std::vector<Point>& points = series_[series].points;
+  return point < points.size() ? points[point].value : none;
 }
 
 GraphModel::Place GraphModel::find_series(Text name) const {
   const auto found = std::ranges::find(series_, name, &Series::name);
-  return found == series_.end() ? Place() : size_t(found - series_.begin());
+  if (found == series_.end()) return {};
+  return size_t(found - series_.begin());
 }
 
 GraphModel::Place GraphModel::find_category(const Datum& given) const {
   if (category_places_.empty())
     for (size_t i = 0; i < categories_.size(); ++i) category_places_.emplace(categories_[i].name(), i);
-  const auto found = category_places_.find(given.as(item_type(settings_.category_type)).value_or(given).name());
-  return found == category_places_.end() ? Place() : found->second;
+  const Datum category = given.as(item_type(settings_.category_type)).value_or(given);
+  const auto found = category_places_.find(category.name());
+  if (found == category_places_.end()) return {};
+  return found->second;
 }
 
-// A text that is a number counts as one, unless the axis is for texts.
+// A value as the axis takes it; nothing if it doesn't go with the others. A text that is a number counts as one, unless
+// the axis is for texts.
 std::optional<Datum> GraphModel::admit_value(const Datum& given) const {
   uint16_t wanted = item_type(settings_.value_type);
   if (!wanted && given.type == type_string) wanted = type_for_text(some_value_, given.text);
@@ -117,6 +130,7 @@ std::optional<Datum> GraphModel::admit_value(const Datum& given) const {
   return value;
 }
 
+// The same for a category, or the x of a point.
 std::optional<Datum> GraphModel::admit_key(const Datum& given) const {
   uint16_t wanted = item_type(settings_.category_type);
   if (lists_ && !wanted && given.type == type_string) wanted = type_for_text(some_x_, given.text);
@@ -130,11 +144,14 @@ GraphModel::Place GraphModel::add_series(const Datum& given, Place place) {
   if (!label || place > series_.size()) return {};
   // Scripts name a series by the text that they gave, whatever it is sorted as.
   std::u16string name = given.name();
-  if (const Place known = find_series(name)) return place ? Place() : known;
+  const Place known = find_series(name);
+  if (known && place) return {};
+  if (known) return known;
   if (series_.size() >= INT16_MAX || !has_room(series_.size() + 1, categories_.size())) return {};
   auto where = at(series_, place.value_or(series_.size()));
-  if (const Order order = settings_.series_order; order != Order::unsorted)
-    where = std::ranges::partition_point(series_, [&](const Series& s) { return !before(order, *label, s.label); });
+  const Order order = settings_.series_order;
+  const auto stays_before = [&](const Series& other) { return !before(order, *label, other.label); };
+  if (order != Order::unsorted) where = std::ranges::partition_point(series_, stays_before);
   where = series_.insert(where, {*label, std::move(name), {}});
   return size_t(where - series_.begin());
 }
@@ -143,15 +160,22 @@ GraphModel::Place GraphModel::add_category(const Datum& given, Place place) {
   if (lists_ && !some_x_.null()) return {};
   const std::optional<Datum> category = given.as(item_type(settings_.category_type));
   if (!category || place > categories_.size()) return {};
-  if (const Place known = find_category(*category)) return place ? Place() : known;
+  const Place known = find_category(*category);
+  if (known && place) return {};
+  if (known) return known;
   if (!has_room(series_.size(), categories_.size() + 1)) return {};
   lists_ = false;
   size_t index = place.value_or(categories_.size());
-  if (const Order order = settings_.category_order; order != Order::unsorted)
-    index = size_t(std::ranges::partition_point(categories_, [&](auto& c) { return !before(order, *category, c); }) -
-                   categories_.begin());
-  if (index < categories_.size())
-    for (auto& [name, other] : category_places_) other += other >= index;
+  const Order order = settings_.category_order;
+  const auto stays_before = [&](const Datum& other) { return !before(order, *category, other); };
+  if (order != Order::unsorted)
+    index = size_t(std::ranges::partition_point(categories_, stays_before) - categories_.begin());
+
+  // Categories behind the new one move on, with the points of all series.
+  if (index < categories_.size()) {
+    for (auto& [name, other] : category_places_)
+      if (other >= index) ++other;
+  }
   category_places_.emplace(category->name(), index);
   categories_.insert(at(categories_, index), *category);
   for (Series& s : series_)
@@ -159,18 +183,24 @@ GraphModel::Place GraphModel::add_category(const Datum& given, Place place) {
   return index;
 }
 
-// For a value that comes without a category: it is named by its number.
+// Adds a category for a value that comes without one. It is named by its number.
 GraphModel::Place GraphModel::next_category() {
   double number = double(categories_.size() + 1);
   while (find_category(number)) ++number;
   return add_category(number);
 }
 
+// Sets a value that has been admitted.
 void GraphModel::put(size_t series, size_t point, Datum value) {
   std::vector<Point>& points = series_[series].points;
   if (point >= points.size()) points.resize(point + 1);
   if (some_value_.null()) some_value_ = value;
   points[point].value = std::move(value);
+}
+
+// Nulls at the end of a series count for nothing when a value is to follow its last one.
+static void drop_last_nulls(std::vector<GraphModel::Point>& points) {
+  while (!points.empty() && points.back().value.null()) points.pop_back();
 }
 
 GraphModel::Place GraphModel::add_value(size_t series, const Datum& given, const std::optional<Datum>& key,
@@ -184,10 +214,14 @@ GraphModel::Place GraphModel::add_value(size_t series, const Datum& given, const
   }
   const std::optional<Datum> value = admit_value(given);
   if (!value) return {};
-  while (!key && !points.empty() && points.back().value.null()) points.pop_back();
-  Place place = points.size();
-  if (key) place = add_category(*key);
-  else if (*place >= categories_.size()) place = next_category();
+  Place place;
+  if (key) {
+    place = add_category(*key);
+  } else {
+    drop_last_nulls(points);
+    place = points.size();
+    if (*place >= categories_.size()) place = next_category();
+  }
   if (place) put(series, *place, *value);
   return place;
 }
@@ -201,17 +235,18 @@ GraphModel::Place GraphModel::insert_value(size_t series, size_t point, const Da
   if (lists_) {
     const std::optional<Datum> x = admit_key(key.value_or(double(point + 1)));
     if (!x || x->null() || points.size() >= most_crossings) return {};
-    if (const Order order = settings_.category_order; order != Order::unsorted)
-      place = size_t(std::ranges::partition_point(points, [&](auto& p) { return !before(order, *x, p.x); }) -
-                     points.begin());
+    const Order order = settings_.category_order;
+    const auto stays_before = [&](const Point& other) { return !before(order, *x, other.x); };
+    if (order != Order::unsorted) place = size_t(std::ranges::partition_point(points, stays_before) - points.begin());
     some_x_ = *x;
     ++last_id_;
     points.insert(at(points, *place), {{}, *x, last_id_});
   } else if (key) {
     place = add_category(*key, point);
   } else {  // the series' later values move on by one category
-    while (!points.empty() && points.back().value.null()) points.pop_back();
-    if (std::max(points.size(), point) == categories_.size() && !next_category()) return {};
+    drop_last_nulls(points);
+    const bool needs_category = std::max(points.size(), point) == categories_.size();
+    if (needs_category && !next_category()) return {};
     if (point < points.size()) points.insert(at(points, point), Point());
   }
   if (place) put(series, *place, *value);
@@ -220,24 +255,32 @@ GraphModel::Place GraphModel::insert_value(size_t series, size_t point, const Da
 
 bool GraphModel::change_value(size_t series, size_t point, const Datum& given, const std::optional<Datum>& key) {
   const std::optional<Datum> value = admit_value(given);
-  const std::optional<Datum> new_key = key ? admit_key(*key) : std::nullopt;
-  if (!value || !has_point(series, point) || (key && !new_key)) return false;
-  if (key && !lists_ && find_category(*new_key).value_or(point) != point) return false;
-  put(series, point, *value);
-  if (!key) return true;
-  if (lists_) {
-    series_[series].points[point].x = *new_key;
-  } else {
-    for (auto& [name, styles] : *styles_)
-      if (auto node = styles.points.extract(categories_[point].name())) {
-        node.key() = new_key->name();
-        styles.points.insert(std::move(node));
-      }
-    categories_[point] = *new_key;
-    category_places_.clear();
+  if (!value || !has_point(series, point)) return false;
+  if (!key) {
+    put(series, point, *value);
+    return true;
   }
+  const std::optional<Datum> new_key = admit_key(*key);
+  if (!new_key) return false;
+  const bool is_taken = !lists_ && find_category(*new_key).value_or(point) != point;  // by another category
+  if (is_taken) return false;
+  put(series, point, *value);
+  if (lists_) series_[series].points[point].x = *new_key;
+  else rename_category(point, *new_key);
   sort();
   return true;
+}
+
+// The styles of its points are kept by the category's name, and so get the new one.
+void GraphModel::rename_category(size_t index, const Datum& category) {
+  for (auto& [name, styles] : *styles_) {
+    auto style = styles.points.extract(categories_[index].name());
+    if (!style) continue;
+    style.key() = category.name();
+    styles.points.insert(std::move(style));
+  }
+  categories_[index] = category;
+  category_places_.clear();
 }
 
 void GraphModel::remove_series(size_t index) {
@@ -279,13 +322,16 @@ void GraphModel::clear(bool series, bool categories) {
 
 // ---- Styles
 
+// The name by which a point's style is kept.
 std::u16string GraphModel::point_key(size_t series, size_t point) const {
-  return lists_ ? u'#' + longlong_text(series_[series].points[point].id) : categories_[point].name();
+  if (lists_) return u'#' + longlong_text(series_[series].points[point].id);
+  return categories_[point].name();
 }
 
 Style& GraphModel::own_style(size_t series, Place point) {
   SeriesStyles& styles = (*styles_)[series_[series].name];
-  return point ? styles.points[point_key(series, *point)] : styles.own;
+  if (!point) return styles.own;
+  return styles.points[point_key(series, *point)];
 }
 
 bool GraphModel::has_own_style(size_t series, size_t point) const {
@@ -294,21 +340,27 @@ bool GraphModel::has_own_style(size_t series, size_t point) const {
   return styles->second.points.contains(point_key(series, point));
 }
 
+// What nobody has chosen follows from the place among the series: colours and symbols differ.
 int32_t GraphModel::style(size_t series, Place point, Style::Key key) const {
-  if (point && has_own_style(series, *point))
-    if (const auto& own = styles_->at(series_[series].name).points.at(point_key(series, *point)).chosen[key])
-      return *own;
-  const bool slice = point && (settings_.type == GraphType::pie || settings_.type == GraphType::pie_3d);
+  const bool is_pie = settings_.type == GraphType::pie || settings_.type == GraphType::pie_3d;
+  const bool slice = point && is_pie;
   const auto styles = styles_->find(series_[series].name);
-  // Slices in one colour couldn't be told apart.
-  if (styles != styles_->end() && styles->second.own.chosen[key] && !(slice && key == Style::foreground))
-    return *styles->second.own.chosen[key];
+  if (styles != styles_->end()) {
+    if (point && has_own_style(series, *point)) {
+      const Style& own = styles->second.points.at(point_key(series, *point));
+      if (own.chosen[key]) return *own.chosen[key];
+    }
+    // Slices in the colour of their series couldn't be told apart.
+    const bool holds_for_all = !slice || key != Style::foreground;
+    if (holds_for_all && styles->second.own.chosen[key]) return *styles->second.own.chosen[key];
+  }
+
   switch (key) {
     case Style::foreground: return usual_color(slice ? *point : series);
     case Style::background: return 0xFFFFFF;
     case Style::shade: {
       const int32_t color = style(series, point, Style::foreground) & 0xFFFFFF;
-      return color - (color >> 2 & 0x3F3F3F);
+      return color - (color >> 2 & 0x3F3F3F);  // three quarters of each part
     }
     case Style::symbol: {
       constexpr int32_t circle_box_diamond_arrows[] = {2, 1, 3, 4, 5};

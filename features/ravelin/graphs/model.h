@@ -22,8 +22,14 @@ enum class GraphPart : uint8_t {
 };
 // clang-format on
 enum class Order : uint8_t { unsorted, ascending, descending };
-constexpr GraphType graph_type(int code) { return code >= 1 && code <= 16 ? GraphType(code) : GraphType::column; }
-constexpr Order order_of(int code) { return code == 1 || code == 2 ? Order(code) : Order::unsorted; }
+constexpr GraphType graph_type(int code) {
+  const bool exists = code >= 1 && code <= 16;
+  return exists ? GraphType(code) : GraphType::column;
+}
+constexpr Order order_of(int code) {
+  const bool exists = code == 1 || code == 2;
+  return exists ? Order(code) : Order::unsorted;
+}
 
 // What a script has chosen for a series or a point.
 struct Style {
@@ -31,7 +37,7 @@ struct Style {
   std::optional<int32_t> chosen[keys];
 };
 
-// By names, so that they outlast data that is built anew.
+// Styles are kept by the names of series and points, so that they outlast data that is built anew.
 struct SeriesStyles {
   Style own;
   std::unordered_map<std::u16string, Style> points;
@@ -46,8 +52,9 @@ class GraphModel {
   static constexpr size_t most_crossings = 2'000'000;
 
   struct Point {
-    Datum value, x;  // x and id only in lists
-    int32_t id = 0;
+    Datum value;
+    Datum x;         // x and id only in lists
+    int32_t id = 0;  // tells points apart that have the same x
   };
   struct Series {
     Datum label;
@@ -72,16 +79,21 @@ class GraphModel {
 
   const std::vector<Series>& series() const { return series_; }
   const std::vector<Datum>& categories() const { return categories_; }
-  size_t point_count(size_t series) const { return lists_ ? series_[series].points.size() : categories_.size(); }
+  size_t point_count(size_t series) const {
+    if (lists_) return series_[series].points.size();
+    return categories_.size();
+  }
   bool has_point(size_t series, size_t point) const { return series < series_.size() && point < point_count(series); }
   const Datum& value(size_t series, size_t point) const;
   const Datum& x(size_t series, size_t point) const {
-    return lists_ ? series_[series].points[point].x : categories_[point];
+    if (lists_) return series_[series].points[point].x;
+    return categories_[point];
   }
   Place find_series(Text name) const;
   Place find_category(const Datum&) const;
 
-  // Without a place, one that exists is found and a new one goes to the end. A sort decides over any place.
+  // Without a place, a label that exists is found and a new one goes to the end. With one, the label must be new. In a
+  // sorted graph the sort decides over any place.
   Place add_series(const Datum& label, Place = {});
   Place add_category(const Datum&, Place = {});
   // `key` is the category, or x in lists; without one the value follows the series' last.
@@ -93,7 +105,7 @@ class GraphModel {
   void remove_value(size_t series, size_t point);  // a crossing becomes null
   void clear(bool series, bool categories);        // the values always go
 
-  // What holds for a point, or without one for the series: its own choice, else the series', else the usual.
+  // The style of a point, or without one that of the series: its own choice, else the series', else the usual.
   int32_t style(size_t series, Place point, Style::Key) const;
   bool has_own_style(size_t series, size_t point) const;
   Style& own_style(size_t series, Place point);
@@ -105,6 +117,7 @@ class GraphModel {
   std::optional<Datum> admit_key(const Datum&) const;
   bool has_room(size_t series, size_t categories) const { return series * categories <= most_crossings; }
   Place next_category();
+  void rename_category(size_t, const Datum&);
   void put(size_t series, size_t point, Datum);
   void sort();
   void settle_shape();
@@ -115,7 +128,8 @@ class GraphModel {
   std::vector<Series> series_;
   std::vector<Datum> categories_;
   mutable std::unordered_map<std::u16string, size_t> category_places_;  // by name; empty: to be made
-  Datum some_value_, some_x_;                                           // all others share their scales
+  Datum some_value_;                                                    // all other values share its scale
+  Datum some_x_;
   int32_t last_id_ = 0;
   std::shared_ptr<Styles> styles_;
 };

@@ -1,4 +1,4 @@
-// Natives for the styles of series and points. Those of a series name it, those of a point give two numbers.
+// Natives for the styles of series and points. A series is given by its name, a point by two numbers.
 #include "features/ravelin/graphs/call.h"
 #include "runtime/typedef/ids/types.h"
 
@@ -10,15 +10,20 @@ namespace {
 
 enum Of : bool { of_series, of_point };
 
+// A call with the series or point that it is about.
 struct StyleCall : GraphCall {
   StyleCall(ObThis* s, uint32_t count, Of of) : GraphCall(s, count) {
-    if (of == of_series) series = series_by_name();
-    else {
+    if (of == of_series) {
+      series = series_by_name();
+    } else {
       series = index();
       point = index();
     }
   }
-  bool found() const { return ready() && series && (!point || model->has_point(*series, *point)); }
+  bool found() const {
+    if (!ready() || !series) return false;
+    return !point || model->has_point(*series, *point);
+  }
   int32_t get(Style::Key key) const { return model->style(*series, point, key); }
   void set(Style::Key key, int32_t value) { model->own_style(*series, point).chosen[key] = value; }
   void give_choice(RefPackage* variable, Style::Key key, uint16_t type) {
@@ -29,9 +34,12 @@ struct StyleCall : GraphCall {
   Place point;
 };
 
+// Sets a variable to one of the enumerated styles. A line can have a second variable, for its width.
 int32_t get_choice(ObThis* s, uint32_t count, Of of, Style::Key key, uint16_t type) {
   StyleCall call(s, count, of);
-  RefPackage *const variable = call.place(), *const width = call.more() ? call.place() : nullptr;
+  RefPackage* const variable = call.place();
+  RefPackage* width = nullptr;
+  if (call.more()) width = call.place();
   if (!call.found()) return call.status(false);
   call.give_choice(variable, key, type);
   if (width) ot_assign_ref_int(s, width, int16_t(call.get(Style::width)));
@@ -47,7 +55,7 @@ int32_t get_color(ObThis* s, uint32_t count, Of of) {
   return call.status(true);
 }
 
-// The type of the next argument tells what is set.
+// Sets a style. The type of the next argument tells which; colours and lines have a number behind it.
 int32_t set_style(ObThis* s, uint32_t count, Of of) {
   StyleCall call(s, count, of);
   const OBDATA what = call.any();
@@ -55,15 +63,20 @@ int32_t set_style(ObThis* s, uint32_t count, Of of) {
   const int32_t number = has_number ? call.whole() : 0;
   if (!call.found()) return call.status(false);
   const uint16_t choice = uint16_t(what.u);
-  if (what.type == type_boolean) call.set(Style::overlay, choice != 0);
-  else if (what.type == ids::type::fillpattern) call.set(Style::fill, choice);
-  else if (what.type == ids::type::grsymboltype) call.set(Style::symbol, choice);
-  else if (what.type == ids::type::grcolortype && choice <= Style::shade && has_number)
+  if (what.type == type_boolean) {
+    call.set(Style::overlay, choice != 0);
+  } else if (what.type == ids::type::fillpattern) {
+    call.set(Style::fill, choice);
+  } else if (what.type == ids::type::grsymboltype) {
+    call.set(Style::symbol, choice);
+  } else if (what.type == ids::type::grcolortype && choice <= Style::shade && has_number) {
     call.set(Style::Key(choice), number);
-  else if (what.type == ids::type::linestyle && number >= 0) {
+  } else if (what.type == ids::type::linestyle && number >= 0) {
     call.set(Style::line, choice);
     if (has_number) call.set(Style::width, number);
-  } else return call.status(false);
+  } else {
+    return call.status(false);
+  }
   return call.status(call.changed(true));
 }
 

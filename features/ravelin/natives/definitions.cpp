@@ -57,6 +57,7 @@ int32_t fnDataStoreDestroy(ObThis* s, uint32_t) {
   return Arguments(s).answer(node_integer(FN_ZQEndHost(s, ot_get_curr_obinst_expr(s)) ? 1 : -1));
 }
 
+// (text [, ref reason]): the object gets the definition in the text.
 int32_t fnzqCreate(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text text = call.text();
@@ -70,6 +71,7 @@ int32_t fnzqCreate(ObThis* s, uint32_t count) {
   return call.status(call.install(store, error));
 }
 
+// (column, ref child): the variable gets the store that the column looks its values up in.
 int32_t fnzqGetChild(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text name = call.text();
@@ -159,6 +161,7 @@ int32_t fnSetBorderStyle(ObThis* s, uint32_t count) {
   return call.status(set_attribute(call, column, u"border", longlong_text(call.choice())));
 }
 
+// Answers the old place in the order of the tab key.
 int32_t fnSetTabOrder(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int column = call.column();
@@ -210,6 +213,7 @@ int32_t fnGetValue(ObThis* s, uint32_t count) {
   return call.answer_text(format_text(u"%s=%s", value, label));
 }
 
+// (column, number, "VALUE=LABEL"): changes a choice, or adds one behind the last.
 int32_t fnSetValue(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int column = call.column();

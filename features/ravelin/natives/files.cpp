@@ -83,6 +83,7 @@ struct ImportCall : Call {
 
 }  // namespace
 
+// ([file, type, headings [, encoding]]): without a file the user is asked, and its extension tells the type.
 int32_t fnSaveAs(ObThis* s, uint32_t count) {
   Call call(s, count);
   std::u16string name(count ? call.text() : Text());

@@ -11,8 +11,8 @@ using namespace ravelin;
 
 namespace {
 
-// (row, column [, buffer, original]), for an item that is wanted as a value of this type. What is wrong has been raised
-// when `wrong` is set.
+// (row, column [, buffer, original]), for an item that is wanted as a value of this type. If `wrong` is set, a runtime
+// error has been raised.
 struct ItemCall : Call {
   ItemCall(ObThis* s, uint32_t count, uint16_t type) : Call(s, count) {
     if (!ready()) return;
@@ -28,6 +28,7 @@ struct ItemCall : Call {
     wrong = true;
     rt_error(session, error);
   }
+  // Null for a null item, and where there is none.
   Value read() {
     if (!ready() || wrong) return {};
     if (!original && store->has_column(number) && store->rows().has(from, row)) [[likely]]
@@ -44,6 +45,7 @@ struct ItemCall : Call {
   bool wrong = false;
 };
 
+// The native behind those that answer an item in the column's own type.
 int32_t FN_ZQGetItem(ObThis* s, uint32_t count, uint16_t type) {
   ItemCall call(s, count, type);
   const Value value = call.read();
@@ -67,6 +69,7 @@ int32_t fnGetItemNumber(ObThis* s, uint32_t count) {
   return call.answer(node_double(to_double(value)));
 }
 
+// Any number can be had as a decimal, unless it is too large for one.
 int32_t fnGetItemDecimal(ObThis* s, uint32_t count) {
   ItemCall call(s, count, type_decimal);
   Value value = call.read();
@@ -108,7 +111,7 @@ int32_t fnzqSetItem(ObThis* s, uint32_t count) {
   const int column = call.column();
   if (!call.ready()) return call.status(false);
   const OBDATA node = call.any();
-  call.null = false;
+  call.null = false;  // null is a value like others
   return call.status(set_item(*call.store, row, column, node));
 }
 
@@ -221,7 +224,8 @@ static bool put_quickly(QuickCall call, const QuickItem& item, const Put& put) {
     case type_double:
       if (call.has(2, type_double)) return put(given.d);
       if (call.has(2, type_decimal)) return put(to_double(decimal_of(given)));
-      return is_whole && put(double(whole));
+      if (!is_whole) return false;
+      return put(double(whole));
     case type_decimal: {
       if (!is_whole && !call.has(2, type_decimal)) return false;
       Decimal number = is_whole ? dec_from_longlong(whole) : decimal_of(given);
@@ -247,6 +251,7 @@ bool fnzqSetItem(QuickCall call) {
 
 // ---- Statuses
 
+// (row, column, buffer); column 0 stands for the row itself.
 int32_t fnzqGetItemStatus(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t row = call.whole();
@@ -314,7 +319,9 @@ int32_t fnzqFindRequired(ObThis* s, uint32_t count) {
   int32_t row = ot_get_long_value(*ot_ref_place(s, *row_place));
   int column = ot_get_int_value(*ot_ref_place(s, *column_place));
   const bool done = call->find_required(buffer, row, column, updates_only);
-  ot_assign_ref_string(s, name_place, done && row ? call->definition().field(column - 1).name : Text());
+  Text name;
+  if (done && row) name = call->definition().field(column - 1).name;
+  ot_assign_ref_string(s, name_place, name);
   ot_assign_ref_long(s, row_place, row);
   ot_assign_ref_int(s, column_place, int16_t(column));
   return call.status(done);
@@ -330,8 +337,9 @@ int32_t fnGetRow(ObThis* s, uint32_t count) {
 int32_t fnSetRow(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t row = call.whole();
-  if (call.ready() && !row) return call.status(call->fail(u"there is no row 0"));
-  return call.status(call.ready() && call->move_to(row, call->current_column()));
+  if (!call.ready()) return call.status(false);
+  if (!row) return call.status(call->fail(u"there is no row 0"));
+  return call.status(call->move_to(row, call->current_column()));
 }
 
 int32_t fnGetColumn(ObThis* s, uint32_t count) {
@@ -348,10 +356,11 @@ int32_t fnGetColumnName(ObThis* s, uint32_t count) {
 int32_t fnSetColumn(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int column = call.column();
-  if (call.ready() && !column) return call.status(call->fail(u"there is no column 0"));
-  // Also the current one comes into sight, and takes the keys back from a button.
-  if (call.ready() && column == call->current_column()) call->set_current(call->current_row(), column);
-  return call.status(call.ready() && call->move_to(call->current_row(), column));
+  if (!call.ready()) return call.status(false);
+  if (!column) return call.status(call->fail(u"there is no column 0"));
+  // The current column, too, comes into sight and takes the keys back from a button.
+  if (column == call->current_column()) call->set_current(call->current_row(), column);
+  return call.status(call->move_to(call->current_row(), column));
 }
 
 int32_t fnGetText(ObThis* s, uint32_t count) {

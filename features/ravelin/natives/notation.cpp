@@ -26,6 +26,7 @@ enum Fault : uint32_t {
   other_fault = err_ole_function
 };
 constexpr uint32_t for_properties = 4;
+
 // Why a path can't be used, which becomes the message for the event `error`.
 struct Failure {
   Fault fault;

@@ -7,6 +7,7 @@ using namespace ravelin;
 
 namespace {
 
+// Counting is what loops do most, so nothing is held for it.
 int32_t count_rows(ObThis* s, Buffer buffer) {
   const Store* const store = find_store(s, ot_get_curr_obinst_expr(s));
   ot_set_return_val(s, node_long(store ? store->rows().count(buffer) : 0));
@@ -35,6 +36,7 @@ bool fnRowCount(QuickCall call) {
 int32_t fnDeletedCount(ObThis* s, uint32_t) { return count_rows(s, Buffer::deleted); }
 int32_t fnFilteredCount(ObThis* s, uint32_t) { return count_rows(s, Buffer::filtered); }
 
+// A row that isn't there has the id 0, and so has null.
 int32_t fnzqGetRowId(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t row = call.whole();
@@ -94,6 +96,7 @@ int32_t fnzqRowsDiscard(ObThis* s, uint32_t count) {
 int32_t fnzqRowsCopy(ObThis* s, uint32_t count) { return FN_ZQRowsCopyMove(s, count, false); }
 int32_t fnzqRowsMove(ObThis* s, uint32_t count) { return FN_ZQRowsCopyMove(s, count, true); }
 
+// To reset, sort or filter nothing is a success, too: without a store these functions answer 1.
 int32_t fnReset(ObThis* s, uint32_t count) {
   Call call(s, count);
   return call.status(!call.store || call->reset());
@@ -147,6 +150,7 @@ int32_t fnFilter(ObThis* s, uint32_t count) {
   return call.status(!call.store || call->filter());
 }
 
+// (condition, from, to): backwards if the search ends at a lower row than it begins.
 int32_t fnzqFind(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text condition = call.text();
@@ -156,6 +160,7 @@ int32_t fnzqFind(ObThis* s, uint32_t count) {
   return call.long_result(call->find(condition, from, to));
 }
 
+// A condition that only compares columns with values, as most do, is searched for without compiling it.
 bool fnzqFind(QuickCall call) {
   Store* const store = find_store(call.self()->session, call.self());
   const bool fits = call.has(0, type_string) && call.has(1, type_long) && call.has(2, type_long);

@@ -12,6 +12,7 @@ Exchange::Exchange() {
   sender |= 1;  // 0 stands for no sender
 }
 
+// Our own name for a row is its id.
 int32_t Exchange::id_of(const Name& name) const {
   const auto found = known.find(name);
   if (found != known.end()) return found->second;
@@ -65,6 +66,7 @@ int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
 
 // ---- Searching
 
+// Remembers how much work searches for these columns have been.
 void Rows::note_search(KeyColumns columns, int32_t looked_at) {
   Searched* known = searched(columns);
   if (!known) {
@@ -75,6 +77,7 @@ void Rows::note_search(KeyColumns columns, int32_t looked_at) {
   known->looked_at += looked_at;
 }
 
+// The index for these columns, made or completed as far as there are rows.
 const KeyIndex* Rows::keys(KeyColumns columns) try {
   Searched* const known = searched(columns);
   if (!known) return nullptr;
@@ -102,6 +105,7 @@ void Rows::change_indexes(const Change& change) try {
   searched_.clear();  // indexes can be made again
 }
 
+// An index that doesn't reach as far as the change gets the rows later.
 void Rows::add_to_indexes(int32_t before, std::span<const RowSlot> slots) {
   change_indexes([&](Searched& known) {
     if (before > known.indexed) return;
@@ -133,6 +137,7 @@ void Rows::change_in_indexes(RowSlot slot, int column, const Value& before, int3
 
 // ---- Making and moving rows
 
+// A slot that a dropped row has left is used first.
 RowSlot Rows::make(Status status) {
   RowSlot slot = slots();
   if (free_.empty()) {
@@ -162,6 +167,7 @@ void Rows::give_id(RowSlot slot) {
   set_id(slot, last_id_ + 1);
 }
 
+// The rows lie in the buffer from now on, and who works on them hears of it.
 void Rows::put(Buffer buffer, int32_t before, std::span<const RowSlot> slots) {
   if (slots.empty()) return;
   if (!has(buffer, before)) before = count(buffer) + 1;
@@ -210,7 +216,8 @@ void Rows::withdraw(RowSlot slot) {
   if (is_new_elsewhere) {
     std::vector<Kept> values;
     for (const Column& column : columns_) values.emplace_back(column.get(slot));
-    exchange.withdrawn[id(slot)] = {++edits_, std::move(values)};
+    ++edits_;
+    exchange.withdrawn[id(slot)] = {edits_, std::move(values)};
   }
   exchange.restored.erase(id(slot));
 }
@@ -228,6 +235,7 @@ void Rows::drop(std::span<const RowSlot> slots) {
   for (Column& column : columns_) column.tidy();
 }
 
+// Deletes a row. A new one was never stored, and so is dropped at once.
 void Rows::remove(Buffer buffer, int32_t row) {
   const RowSlot taken = slot(buffer, row);
   take_out(buffer, row, {&taken, 1});
@@ -260,6 +268,7 @@ void Rows::clear() {
 
 // ---- Items
 
+// A changed item without an original was null.
 Value Rows::original(RowSlot slot, int column) const {
   if (!changed(slot, column)) return get(slot, column);
   const auto all = originals_.find(slot);
@@ -272,6 +281,7 @@ void Rows::prefetch(RowSlot slot) const {
   for (const Column& column : columns_) column.prefetch(slot);
 }
 
+// Whoever keeps an account of changes is told before anything is different.
 void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
   const Value before = get(slot, column);
   if (same(before, value)) return;
@@ -308,6 +318,7 @@ void Rows::note_storing(RowSlot slot) {
   touch(slot);
 }
 
+// A row that is no longer new counts as stored.
 void Rows::set_status(RowSlot slot, Status status) {
   if (is_new(this->status(slot)) && !is_new(status)) note_storing(slot);
   records_[slot].status = status;
@@ -331,6 +342,7 @@ void Rows::mark_unchanged(RowSlot slot, int column) {
   std::erase_if(all->second, [&](const Original& original) { return original.column == column; });
 }
 
+// All is in the database now: deleted rows are dropped, and the others unchanged.
 void Rows::reset_statuses() {
   const std::vector<RowSlot> deleted = list(Buffer::deleted).all();
   buffers_[size_t(Buffer::deleted)] = {};

@@ -25,6 +25,7 @@ db::Connection* Link::connection(db::Outcome& failure) {
   return connection_;
 }
 
+// Results are part of a connection, and must end before it does.
 std::shared_ptr<db::StatementPtr> Link::new_result() {
   std::erase_if(results_, [](const auto& result) { return result.expired(); });
   const auto result = std::make_shared<db::StatementPtr>();
@@ -41,12 +42,15 @@ void Link::connection_ends() {
   names_of_.clear();
 }
 
+// A failure may mean that the table was changed or the connection lost, so both are looked at anew.
 void Link::failed() {
   names_of_.clear();
   if (own_ && !own_->alive()) connection_ends();
 }
 
-// The catalog knows in which letter case the names are stored. What it doesn't know is taken as a statement would.
+// The names of the definition's table and columns as they stand in statements, remembered as long as the definition
+// names the same. The catalog knows in which letter case they are stored. What it doesn't know is taken as a statement
+// would.
 const SqlNames& Link::names(db::Connection& connection, const Definition& definition) {
   const Text table = definition.part(Kind::source).text(u"name");
   std::vector<std::u16string> origins;
@@ -141,6 +145,8 @@ bool Operation::preview(StatementKind kind) {
   sql.row = 0;
   if (answer) return store_.fail(u"a script has refused the statement");
   if (sql.preview == text_) return true;
+
+  // A statement of the script's may have fewer markers than there are values.
   text_ = sql.preview;
   replaced_ = true;
   db::Connection* const connection = connect();
@@ -148,6 +154,7 @@ bool Operation::preview(StatementKind kind) {
   return connection;
 }
 
+// Runs `text_` with `values_`, as parameters if the driver can do that.
 bool Operation::execute(db::StatementPtr* result) {
   db::Connection* const connection = connect();
   if (!connection) return false;
@@ -165,6 +172,7 @@ bool Operation::execute(db::StatementPtr* result) {
   return report(outcome);
 }
 
+// Tells of a failure: in the store, to its script, and to the user if the script has nothing to say.
 bool Operation::report(const db::Outcome& outcome) {
   if (quiet_) return false;
   const int32_t code = outcome.code;

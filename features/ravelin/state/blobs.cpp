@@ -49,6 +49,7 @@ void BlobWriter::text(Text text) {
   raw(text.data(), text.size() * sizeof(char16_t));
 }
 
+// A byte for the kind, then the value.
 void BlobWriter::value(const Value& value) {
   if (const auto* whole = std::get_if<int64_t>(&value)) {
     number(Tag::whole, 1);
@@ -130,6 +131,7 @@ std::u16string BlobReader::text() {
   return text;
 }
 
+// Damaged decimals and dates are refused here, since calculating with them isn't safe.
 Value BlobReader::value() {
   switch (const uint64_t tag = number(1)) {
     case Tag::null: return {};

@@ -30,6 +30,7 @@ void write_row(BlobWriter& out, const Rows& rows, RowSlot slot, Status status) {
   }
 }
 
+// A row that exists no more is written like one without changes.
 void write_dropped_row(BlobWriter& out, int32_t id, std::span<const Kept> values) {
   out.number(uint64_t(id), 4);
   out.number(uint64_t(Status::new_row), 1);
@@ -112,6 +113,7 @@ void read_buffers(BlobReader& in, Store& store) {
 
 }  // namespace
 
+// All is read into a new store, so a damaged blob changes nothing.
 StorePtr store_from_state(ObThis* s, db::Bytes bytes, std::u16string& error) try {
   BlobReader in(bytes, BlobKind::state);
   const DefinitionPtr definition = read_definition(s, in.text(), error);
@@ -147,6 +149,7 @@ ResultCell result_cell(const Value& value, uint16_t type) {
   return {};
 }
 
+// The type of a column that holds such values.
 ColumnType column_type_of(uint16_t type) {
   switch (type) {
     case type_boolean: return ColumnType::bit;

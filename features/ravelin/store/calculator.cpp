@@ -1,4 +1,4 @@
-// Running expressions.
+// Running expressions: each kind of node, what is displayed, and what people type.
 #include "features/ravelin/store/calculator.h"
 
 #include <algorithm>
@@ -52,6 +52,7 @@ Place Calculator::place(int32_t row, Buffer buffer) const {
   return {rows_->slot(buffer, row), buffer == Buffer::primary ? row : 0};
 }
 
+// Texts that the last value was made of end here.
 void Calculator::begin(Place place) {
   at_ = place;
   texts_.clear();

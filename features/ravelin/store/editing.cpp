@@ -13,6 +13,7 @@ bool Store::can_be_current(const Definition& definition, int column) {
   return has_tab_stop && (block.on(u"visible") || block.formula(u"visible"));
 }
 
+// Formulas of the column may decide differently for each row.
 bool Store::can_be_typed_in(int32_t row, int column, Buffer buffer) {
   if (!can_be_current(column) || !rows_->has(buffer, row)) return false;
   if (definition_->root().on(u"locked")) return false;
@@ -34,6 +35,7 @@ void Store::set_current(int32_t row, int column) {
   tell(change);
 }
 
+// Scripts hear of a row once, however it has become the current one.
 void Store::announce_row() {
   const int32_t before = std::exchange(announced_id_, current_id_);
   if (before != current_id_) raise(kxm_zqnrowchange, {node_long(current_row_)});
@@ -51,14 +53,18 @@ bool Store::move_to(int32_t row, int column) {
     if (!row) return fail(u"the row has gone");
     return true;
   };
+
+  // What is typed there has to be accepted first, and a script may want the row to stay the current one.
   if (!accept_text() || !follow()) return false;
-  if (id != current_id_ && raise(kxm_zqnrowchanging, {node_long(current_row_), node_long(row)}))
+  const bool changes_row = id != current_id_;
+  if (changes_row && raise(kxm_zqnrowchanging, {node_long(current_row_), node_long(row)}))
     return fail(u"a script has refused the move");
   if (!follow()) return false;
   drop_text();
   set_current(row, column);
   announce_row();
   if (!current_row_ || !current_column_) return !stopped();
+
   // The new item tells of itself: its hint, and the event for its name.
   const DefinitionPtr definition = definition_;
   const Field& field = definition->field(current_column_ - 1);
@@ -90,11 +96,12 @@ int32_t Store::run_action(Action action) {
   switch (action) {
     case Action::none: return 1;
     case Action::retrieve: return retrieve(arguments_);
-    case Action::update: return update(true, true) ? 1 : -1;
+    case Action::update: return update(/*accept=*/true, /*reset=*/true) ? 1 : -1;
     case Action::deleterow: return delete_row(0) ? 1 : -1;
     case Action::print:
       if (refused_when_secured(session, u"Print", no_databases)) return -1;
-      return pages_or_error() && pages()->print(true, false) ? 1 : -1;
+      if (!pages_or_error()) return -1;
+      return pages()->print(/*cancel_dialog=*/true, /*print_dialog=*/false) ? 1 : -1;
     case Action::scrollnextpage: return scroll(Scroll::next_page, 0);
     case Action::scrollnextrow: return scroll(Scroll::next_row, 0);
     case Action::scrollpriorpage: return scroll(Scroll::prior_page, 0);
@@ -232,6 +239,7 @@ bool Store::refuse_text(Text text, Text reason) {
 
 bool Store::accept_text() {
   if (!pending_ || accepting_) return true;
+  // The scripts below may ask for the same, and then have nothing to do.
   struct Accepting {
     bool& on;
     ~Accepting() { on = false; }
@@ -240,7 +248,7 @@ bool Store::accept_text() {
   const std::u16string typed = *pending_;
   std::u16string text;
   {
-    Calculator calculator(*this);
+    Calculator calculator(*this);  // it holds the rows, which the scripts may want to move
     text = unformatted(calculator, typed, by_person_);
   }
   const int32_t id = current_id_;
@@ -252,7 +260,8 @@ bool Store::accept_text() {
   if (const auto reason = objection(text, value)) return refuse_text(text, *reason);
   if (stopped()) return false;
   const Field& field = definition->field(column - 1);
-  const std::u16string told = is_null(value) || reads_as(text, field, value) ? text : plain_text(value, field.type);
+  std::u16string told = text;
+  if (!is_null(value) && !reads_as(text, field, value)) told = plain_text(value, field.type);
   const bool changes = !same(value, item(current_row_, column));
   if (changes && raise_for_item(kxm_zqnitemchange, current_row_, field.name, told)) {
     select_refused();
@@ -297,7 +306,8 @@ bool Store::accept_if(const std::function<bool(int32_t row)>& goes) {
   for (RowsUser* user : rows_->users) users.push_back(static_cast<Store*>(user)->weak_from_this());
   for (const std::weak_ptr<Store>& user : users) {
     const StorePtr typing = user.lock();
-    if (!typing || typing->rows_ != rows_ || !typing->pending_ || !goes(typing->current_row_)) continue;
+    if (!typing || typing->rows_ != rows_) continue;  // a script has taken it elsewhere
+    if (!typing->pending_ || !goes(typing->current_row_)) continue;
     if (!typing->accept_text()) return fail(u"%s", std::u16string(typing->error_));
   }
   return may_move_rows();

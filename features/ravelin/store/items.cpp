@@ -47,6 +47,7 @@ bool Store::set_item(int32_t row, int column, const Value& given) {
 
 // ---- Statuses
 
+// Column 0 stands for the row itself.
 std::optional<Status> Store::status(int32_t row, int column, Buffer buffer) const {
   if (!rows_->has(buffer, row) || (column && !has_column(column))) return {};
   const RowSlot slot = rows_->slot(buffer, row);
@@ -84,8 +85,9 @@ int32_t Store::modified_count() const {
 
 int32_t Store::next_modified(int32_t after, Buffer buffer) const {
   if (after < 0 || buffer > Buffer::filtered) return -1;
-  for (int32_t row = after; row < rows_->count(buffer); ++row)
-    if (is_changed(rows_->status(rows_->slot(buffer, row + 1)))) return row + 1;
+  for (int32_t before = after; before < rows_->count(buffer); ++before) {
+    if (is_changed(rows_->status(rows_->slot(buffer, before + 1)))) return before + 1;
+  }
   return 0;
 }
 
@@ -111,6 +113,7 @@ bool Store::find_required(Buffer buffer, int32_t& row, int& column, bool updates
 
 // ---- Lists and lookups
 
+// The store that the column looks its values up in, made when somebody first asks.
 StorePtr Store::child(int column) {
   constexpr int most_generations = 3;  // a definition may look things up in itself
   if (!has_column(column) || generation_ >= most_generations || !attached_) return nullptr;
@@ -129,6 +132,7 @@ StorePtr Store::child(int column) {
   return known->store;
 }
 
+// A list of the definition's own has the labels in it. A lookup has them in the rows of its store.
 std::optional<std::u16string> Store::label_of(int column, const Value& value) {
   const DefinitionPtr definition = definition_;
   const Field& field = definition->field(column - 1);
@@ -138,7 +142,8 @@ std::optional<std::u16string> Store::label_of(int column, const Value& value) {
       if (same(choice, value)) return std::u16string(label);
     }
   }
-  if (editor != Editor::lookup || is_null(value) || !child(column)) return {};
+  if (editor != Editor::lookup || is_null(value)) return {};
+  if (!child(column)) return {};
 
   const std::shared_ptr<Lookup> lookup = lookups_[column];
   Store& inner = *lookup->store;
@@ -161,10 +166,12 @@ std::optional<std::u16string> Store::label_of(int column, const Value& value) {
   return inner.shown(row->second, label_column, Buffer::primary, false);
 }
 
+// The other way round: which value has this label?
 std::optional<Kept> Store::value_labelled(int column, Text label) {
   const Field& field = definition_->field(column - 1);
-  for (const auto& [choice, own] : field.choices)
+  for (const auto& [choice, own] : field.choices) {
     if (own == label) return choice;
+  }
   const StorePtr inner = child(column);
   if (!inner) return {};
   const int values = inner->column_number(field.block->text(u"lookup.value"));

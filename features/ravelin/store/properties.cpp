@@ -104,7 +104,8 @@ void Store::adopt(DefinitionPtr definition) {
     for (int column = 1; column <= definition_->column_count(); ++column) {
       if (!can_be_current(column)) continue;
       const double order = definition_->effective_number(*definition_->field(column - 1).block, u"taborder");
-      if (current_column_ && order >= lowest) continue;
+      const bool comes_first = !current_column_ || order < lowest;
+      if (!comes_first) continue;
       current_column_ = column;
       lowest = order;
     }

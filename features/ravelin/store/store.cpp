@@ -87,7 +87,8 @@ void Store::tell_others(const Change& change) {
   for (const auto& listener : listeners) listener.lock()->changed(change);
 }
 
-// A view follows its lookups by itself, as long as scripts want it to.
+// The rows of a lookup have changed, and with them the labels in a column here. A view follows its lookups by itself,
+// as long as scripts want it to.
 void Store::labels_changed() {
   forget_results({Change::rows});
   tell_others({Change::rows});
@@ -179,7 +180,7 @@ void Store::calculate_initial_values(RowSlot slot) {
   }
 }
 
-// In front of that row, or behind the last one if there is none with that number.
+// Puts a new row in front of that one, or behind the last one if there is none with that number. Answers where.
 int32_t Store::put_row(int32_t before, RowSlot slot) {
   const int32_t row = rows_->has(Buffer::primary, before) ? before : row_count() + 1;
   rows_->put(Buffer::primary, row, {&slot, 1});
@@ -242,8 +243,8 @@ bool Store::discard_rows(int32_t first, int32_t last, Buffer buffer) {
   return true;
 }
 
-// Moves rows to another place or buffer of this store. `before` counts the rows as they were. If the current row is
-// among them, it stays the current one, with its pending text.
+// Moves rows to another place or buffer of this store. `before` counts the rows as they were. The current row stays the
+// current one, with its pending text, wherever it is afterwards.
 void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to) {
   if (from == to && before > first) before = std::max(first, before - (last - first + 1));
   const int32_t current = current_id_;
@@ -261,6 +262,7 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
   if (current != current_id_) set_current(row, current_column_);
 }
 
+// Copies or moves rows to a place of this or another store with the same types of columns.
 bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, int32_t before, Buffer to, bool move) {
   const bool disappears = target.rows_ != rows_ || to == Buffer::filtered;
   if (move && from == Buffer::primary && disappears) {
@@ -276,6 +278,7 @@ bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, i
   if (move && &other == rows_.get()) {
     move_within(first, last, from, before, to);
   } else {
+    // In another store a row begins anew: with an id of its own, and to be inserted there.
     std::vector<RowSlot> copies;
     std::u16string buffer;
     for (int32_t row = first; row <= last; ++row) {
@@ -316,8 +319,9 @@ bool Store::select_row(int32_t row, bool on) {
 
 int32_t Store::next_selected(int32_t after) const {
   if (after < 0) return -1;
-  for (int32_t row = after; row < row_count(); ++row)
-    if (rows_->selected(rows_->slot(Buffer::primary, row + 1))) return row + 1;
+  for (int32_t before = after; before < row_count(); ++before) {
+    if (rows_->selected(rows_->slot(Buffer::primary, before + 1))) return before + 1;
+  }
   return 0;
 }
 
@@ -352,7 +356,7 @@ void Store::use_rows(std::shared_ptr<Rows> rows) {
   rows_changed({Change::rows});
 }
 
-// When the owner goes, the others are left empty.
+// Works on these rows no longer. When their owner goes, the others are left empty.
 void Store::leave_rows() {
   std::vector<RowsUser*>& users = rows_->users;
   const bool owner = !users.empty() && users.front() == this;

@@ -30,6 +30,7 @@ bool values_fit(Viewer& viewer, Store& store, const std::vector<AskedArgument>& 
 
 }  // namespace
 
+// The arguments are the rows of a small grid, which has no script and lives as long as the dialog.
 extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgument>& arguments) {
   const auto store = std::make_shared<Store>(s, Definition::read(s, definition_text));
   for (const AskedArgument& argument : arguments) {

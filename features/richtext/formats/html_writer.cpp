@@ -33,6 +33,7 @@ std::u16string base64(std::string_view bytes) {
   return out;
 }
 
+// A text within tags for its emphasis, and a span for the rest of its style.
 std::u16string styled(std::u16string inside, const Style& style) {
   constexpr Text tags[] = {u"b", u"u", u"sub", u"sup", u"i", u"s"};  // in the order of Emphasis
   for (uint8_t mark = bold; mark <= strikeout; ++mark)
@@ -70,6 +71,8 @@ std::u16string paragraph_html(const Paragraph& paragraph, const Values& values) 
 
 }  // namespace
 
+// The page has the header, the text and the footer below each other. As there are no sheets, the fields for page
+// numbers show 1.
 std::u16string write_html(const Document& document, Text title, Text charset) {
   constexpr Text tags[] = {u"main", u"header", u"footer"};
   Values values = document.values;

@@ -22,7 +22,8 @@ constexpr int64_t most_pixels = 2 * draw::Image::most_pixels;  // of all picture
 template <class Value, size_t count>
 const Value* look_up(const std::pair<std::string_view, Value> (&table)[count], std::string_view word) {
   const auto found = std::ranges::find(table, word, &std::pair<std::string_view, Value>::first);
-  return found == std::end(table) ? nullptr : &found->second;
+  if (found == std::end(table)) return nullptr;
+  return &found->second;
 }
 
 constexpr std::pair<std::string_view, char16_t> characters[] = {
@@ -479,7 +480,8 @@ void Reader::flush_bytes() {
   const bool has_own_page = font != fonts_.end() && font->second.code_page != 0;
   const int page = has_own_page ? font->second.code_page : code_page_;
   const bool is_ascii = std::ranges::all_of(bytes_, [](char c) { return uint8_t(c) < 0x80; });
-  add_text(is_ascii ? to_utf16(bytes_) : from_code_page(bytes_, page));
+  if (is_ascii) add_text(to_utf16(bytes_));
+  else add_text(from_code_page(bytes_, page));
   bytes_.clear();
 }
 
@@ -592,7 +594,8 @@ void Reader::end_picture() {
   // The size that the file asks for, in twips, else the picture's own; both may be scaled.
   Object picture = *make_picture(image, std::move(read.file));
   const auto side = [](int32_t goal, int32_t own, int32_t scale) {
-    return std::clamp((goal ? goal : own) * scale / 100, 1, longest_length);
+    const int32_t wanted = goal ? goal : own;
+    return std::clamp(wanted * scale / 100, 1, longest_length);
   };
   picture.size = {side(read.goal.width, picture.size.width, read.scale.width),
                   side(read.goal.height, picture.size.height, read.scale.height)};

@@ -61,6 +61,7 @@ void Writer::text(Text text) {
   }
 }
 
+// How characters look. What \plain sets anyway needn't be said.
 void Writer::style(const Style& style) {
   constexpr const char* marks[] = {"\\b", "\\ul", "\\sub", "\\super", "\\i", "\\strike"};
   word("plain\\f", number_in(faces_, style.face));
@@ -95,7 +96,8 @@ void Writer::format(const Format& format) {
 // paragraph of a field that has nothing.
 void Writer::field(const Object& field, const Style& look) {
   const bool has_blank = field.name.find(u' ') != Text::npos;
-  std::u16string instruction = u"MERGEFIELD " + (has_blank ? u'"' + field.name + u'"' : field.name);
+  std::u16string instruction = u"MERGEFIELD " + field.name;
+  if (has_blank) instruction = u"MERGEFIELD \"" + field.name + u'"';
   std::u16string shown(value_of(document_.values, field.name));
   if (same_name(field.name, page_field)) {
     instruction = u"PAGE";

@@ -20,8 +20,9 @@ void Flow::set_room(const Room& room) {
 // A letter is about half as wide as its font is high, and a line a little higher than that.
 int32_t Flow::guess(const Paragraph& paragraph) const {
   const double em = paragraph.end_style.half_points * 96. / 144;  // the font's height in pixels
-  const double lines = room_.wraps ? double(paragraph.size()) * em * .47 / std::max(room_.width, 1) : 0;
-  const double height = (int64_t(lines) + 1) * (em * 1.15 + .5) * paragraph.format.spacing / 100;
+  double further_lines = 0;
+  if (room_.wraps) further_lines = double(paragraph.size()) * em * .47 / std::max(room_.width, 1);
+  const double height = (int64_t(further_lines) + 1) * (em * 1.15 + .5) * paragraph.format.spacing / 100;
   return int32_t(std::min(height + pixels(paragraph.format.gap), 1e8));
 }
 
@@ -151,6 +152,7 @@ void Flow::jump_to(int32_t position) {
   scroll_by(position);
 }
 
+// Lays out what shows, from the top until the window is full.
 std::vector<Flow::Seen> Flow::seen(int32_t window_height) {
   std::vector<Seen> all;
   int32_t y = -hidden_;
@@ -187,6 +189,7 @@ void Flow::reveal(Place place, int32_t window_height) {
   if (!is_above) scroll_by(caret.height - window_height);
 }
 
+// Goes back or on from the window's top until the paragraph at that height is found.
 Flow::Seen Flow::seen_at(int32_t y) {
   Seen one{top_, shape(top_), -hidden_};
   while (y < one.y && one.paragraph > 0) {

@@ -63,7 +63,8 @@ void Pages::break_pages(const Document& document, int32_t expected_count) {
 
     ShapeRef shape = shape_here();
     const bool fits = y + shape->line_bounds(0).height <= body_.height;
-    if (y > 0 && (paragraph.format.new_page || !fits)) {
+    const bool begins_page = paragraph.format.new_page || !fits;
+    if (begins_page && y > 0) {
       turn_page();
       shape = shape_here();
     }
@@ -87,6 +88,7 @@ int32_t Pages::page_of(Place place) const {
   return std::max(int32_t(std::ranges::partition_point(pages_, begins_before) - pages_.begin()), 1);
 }
 
+// A header or footer that is too high is cut off.
 void Pages::paint_band(draw::Canvas& canvas, const Document& document, Band band, Numbers numbers) const {
   const int32_t height = std::min(band_height(document, band, numbers), paper_.height / 4);
   if (!height) return;

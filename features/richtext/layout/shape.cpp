@@ -22,8 +22,10 @@ std::u16string shown_value(const Object& field, const Room& room, const Values& 
   if (is_page && numbers.page > 0) return longlong_text(numbers.page);
   if (is_count && numbers.page > 0) return longlong_text(numbers.pages);
   const Text value = value_of(values, field.name);
-  const bool shows_name = room.shows_names || (room.names_empty && value.empty());
-  if (is_page || is_count || shows_name) return u'«' + field.name + u'»';
+  const std::u16string name = u'«' + field.name + u'»';
+  if (is_page || is_count) return name;
+  if (room.shows_names) return name;
+  if (room.names_empty && value.empty()) return name;
   std::u16string shown;
   for (size_t i = 0; i < value.size(); ++i) {
     if (value.substr(i, 2) == u"\r\n") continue;
@@ -37,7 +39,8 @@ std::u16string shown_value(const Object& field, const Room& room, const Values& 
 draw::Size fitted(draw::Size twips, int32_t width, int32_t height) {
   const double own_width = twips.width / double(twips_per_pixel);
   const double own_height = twips.height / double(twips_per_pixel);
-  const double scale = height ? std::min({1., width / own_width, height / own_height}) : 1;
+  double scale = 1;
+  if (height) scale = std::min({1., width / own_width, height / own_height});
   const auto side = [scale](double own) { return std::max(int32_t(std::lround(own * scale)), 1); };
   return {side(own_width), side(own_height)};
 }
@@ -127,6 +130,7 @@ draw::Font font_of(const Style& style) {
           .strikeout = style.has(strikeout)};
 }
 
+// The layout that was kept holds as long as the room and the values of the fields are the same.
 ShapeRef shape_of(const Paragraph& paragraph, const Room& room, const Values& values, Numbers numbers) {
   ShapeRef& kept = paragraph.shapes[room.is_paper];
   const auto still_shows = [&](const Shape::Spot& spot) {
@@ -201,7 +205,8 @@ size_t Shape::offset_at(Point at) const {
 std::vector<Rect> Shape::places_of(const Spot& spot) const {
   if (spot.object->is_field()) return layout.covering(spot.start, spot.end);
   const std::vector<Rect> covered = layout.covering(spot.start, spot.end);
-  const int32_t left = covered.empty() ? layout.caret_at(spot.start).x : covered[0].x;
+  int32_t left = layout.caret_at(spot.start).x;
+  if (!covered.empty()) left = covered[0].x;
   const int32_t baseline = layout.lines()[layout.line_of(spot.start)].baseline;
   return {{left, baseline - spot.size.height, spot.size.width, spot.size.height}};
 }
@@ -213,6 +218,7 @@ std::optional<size_t> Shape::object_at(Point at) const {
   return {};
 }
 
+// Where the caret goes from a place by one character or word.
 size_t Shape::step(size_t offset, int direction, bool by_word) const {
   // A field or picture is passed at once.
   const bool back = direction < 0;
@@ -221,7 +227,9 @@ size_t Shape::step(size_t offset, int direction, bool by_word) const {
   if (passes_object) return back ? passed : passed + 1;
 
   const size_t position = shown_position(offset);
-  const size_t next = by_word ? layout.word_edge(position, direction) : layout.next_character(position, direction);
+  size_t next = position;
+  if (by_word) next = layout.word_edge(position, direction);
+  else next = layout.next_character(position, direction);
   if (next == position) return offset;
   const size_t reached = offset_of(next, !back);
   if (!back || by_word) return reached;
@@ -257,6 +265,7 @@ void Shape::paint_objects(Canvas& canvas, Point at, size_t first, size_t end, co
   }
 }
 
+// Paints only the lines that lie where the canvas can be seen.
 void Shape::paint(Canvas& canvas, Point at, size_t first, size_t end, const Ink& ink) const {
   at.x += x;
   paint_objects(canvas, at, first, end, ink);

@@ -45,14 +45,16 @@ ObjectRef make_picture(draw::ImageRef image, std::string file) {
 
 Text value_of(const Values& values, Text name) {
   const auto found = values.find(name);
-  return found == values.end() ? Text() : found->second;
+  if (found == values.end()) return {};
+  return found->second;
 }
 
 // ---- A paragraph
 
 const Run* Paragraph::run_at(size_t offset) const {
   const auto found = std::ranges::upper_bound(runs, offset, {}, &Run::end);
-  return found == runs.end() ? nullptr : &*found;
+  if (found == runs.end()) return nullptr;
+  return &*found;
 }
 
 const Object* Paragraph::object_at(size_t offset) const {
@@ -139,11 +141,12 @@ Paragraphs paragraphs_of(Text plain, const Style& style, Format format) {
     made.push_back(share(std::move(next)));
     if (end == Text::npos) return made;
     format.new_page = plain[end] == u'\f';
-    const bool has_two = plain.substr(end, 2) == u"\r\n";
-    plain.remove_prefix(end + (has_two ? 2 : 1));
+    const size_t end_size = plain.substr(end, 2) == u"\r\n" ? 2 : 1;
+    plain.remove_prefix(end + end_size);
   }
 }
 
+// Pictures have no value, and so give nothing.
 std::u16string plain_text(const Paragraphs& all, Range range, const Values& values) {
   std::u16string plain;
   for (size_t i = range.from.paragraph; i <= range.to.paragraph; ++i) {
@@ -195,10 +198,12 @@ static bool is_word_character(char16_t c) {
 }
 
 std::optional<Range> find_text(const Paragraphs& all, Place from, const Search& search) {
-  const std::u16string wanted = search.ignore_case ? to_lower(search.text) : search.text;
+  std::u16string wanted = search.text;
+  if (search.ignore_case) lower_in_place(wanted);
   if (wanted.empty()) return {};
   for (size_t i = from.paragraph; i < all.size(); search.forward ? ++i : --i) {
-    const std::u16string text = search.ignore_case ? to_lower(all[i]->text) : all[i]->text;
+    std::u16string text = all[i]->text;
+    if (search.ignore_case) lower_in_place(text);
     std::optional<Range> last;
     for (size_t at = text.find(wanted); at != Text::npos; at = text.find(wanted, at + 1)) {
       const Range match{{i, at}, {i, at + wanted.size()}};

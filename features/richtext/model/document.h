@@ -126,7 +126,8 @@ struct Place {
   auto operator<=>(const Place&) const = default;
 };
 struct Range {
-  Place from, to;
+  Place from;
+  Place to;
   bool empty() const { return from == to; }
   bool operator==(const Range&) const = default;
 };
@@ -151,7 +152,8 @@ struct Document {
 Range whole(const Paragraphs&);
 bool is_blank(const Paragraphs&);
 struct Offsets {
-  size_t from, to;
+  size_t from;
+  size_t to;
 };
 Offsets offsets_in(const Paragraphs&, Range, size_t paragraph);  // what the range has of one of its paragraphs
 Paragraphs slice(const Paragraphs&, Range);

@@ -124,7 +124,8 @@ void Editor::replace(const Paragraphs& part) {
 // takes such a value only if another field still shows it.
 bool Editor::has_unselected_field(Text name) const {
   for (const Band band : {detail, header, footer}) {
-    const Range replaced = band == band_ ? selection() : Range();
+    Range replaced;
+    if (band == band_) replaced = selection();
     const Paragraphs& all = document_.bands[band];
     if (find_field(all, replaced.from, /*forward=*/false, name)) return true;
     if (find_field(all, replaced.to, /*forward=*/true, name)) return true;

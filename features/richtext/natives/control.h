@@ -52,7 +52,8 @@ class CalledText {
 
   template <class Target>
   Target* find() {
-    text_ = record_ ? record_->view().hold_content() : text_of_store(session_, object_);
+    if (record_) text_ = record_->view().hold_content();
+    else text_ = text_of_store(session_, object_);
     if constexpr (std::is_same_v<Target, RichRecord>) return record_.get();
     else return text_.get();
   }

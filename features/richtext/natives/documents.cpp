@@ -85,7 +85,8 @@ int32_t rtcInputFieldChangeData(ObThis* s, uint32_t) {
 
 int32_t rtcInputFieldGetData(ObThis* s, uint32_t) {
   return text_method<Text>(s, [](RichText& t, Text name) {
-    return std::u16string(t.has_field(name) ? value_of(t.document().values, name) : u"");
+    if (!t.has_field(name)) return std::u16string();
+    return std::u16string(value_of(t.document().values, name));
   });
 }
 
@@ -103,6 +104,7 @@ int32_t rtcInputFieldDeleteCurrent(ObThis* s, uint32_t) {
   });
 }
 
+// Searches from an end of the text or of the selection, and selects what it finds.
 int32_t rtcInputFieldLocate(ObThis* s, uint32_t) {
   return text_method<Text>(s, [](RichText& t, Location where, std::optional<Text> name) {
     const Place starts[] = {{}, whole(t.paragraphs()).to, t.selection().to, t.selection().from};  // for each Location
@@ -168,8 +170,10 @@ int32_t rtcPageCount(ObThis* s, uint32_t) {
 }
 
 int32_t rtcSelectedPage(ObThis* s, uint32_t) {
-  return text_method<int32_t>(
-      s, [](RichText& t) { return t.band() == Band::detail ? t.pages()->page_of(t.selection().from) : 1; });
+  return text_method<int32_t>(s, [](RichText& t) {
+    if (t.band() != Band::detail) return 1;  // header and footer are on all pages
+    return t.pages()->page_of(t.selection().from);
+  });
 }
 
 // ---- Files
@@ -184,6 +188,7 @@ int32_t rtcInsertPicture(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t, Text file) { return status(t.insert_picture(file)); });
 }
 
+// An event can keep an existing file from being written over.
 int32_t rtcSaveDocument(ObThis* s, uint32_t) {
   return text_method<int16_t>(
       s, [](RichRecord& c, Text file, std::optional<FileType> type, std::optional<Encoding> encoding) {

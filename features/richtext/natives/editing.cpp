@@ -53,8 +53,8 @@ std::optional<Place> place_of(RichText& t, LineAndColumn at, bool behind) {
   const std::optional<Flow::Line> line = t.flow().line_numbered(size_t(at.line - 1));
   if (!line) return {};
   const auto [from, to] = t.flow().range_of(*line);
-  const auto column = size_t(at.column);
-  const Place place{from.paragraph, from.offset + (behind ? column : column - 1)};
+  const auto passed = size_t(behind ? at.column : at.column - 1);  // characters in front of the place
+  const Place place{from.paragraph, from.offset + passed};
   if (place <= to || !behind) return std::min(place, to);
   const Place next_line = t.flow().range_of(t.flow().moved(*line, 1)).from;
   return std::max(to, next_line);
@@ -90,6 +90,7 @@ OBDATA chosen(ObThis* s, uint16_t value, uint16_t type) { return node_enumerated
 
 // ---- The selection
 
+// Answers the length of what is selected, or -1.
 int32_t rtcSelectText(ObThis* s, uint32_t) {
   return text_method<int32_t>(
       s, [](RichText& t, int32_t l1, int32_t c1, int32_t l2, int32_t c2, std::optional<Band> band) {
@@ -104,7 +105,8 @@ int32_t rtcSelectText(ObThis* s, uint32_t) {
           std::swap(c1, c2);
         }
         const std::optional<Place> from = place_of(t, {l1, c1}, false);
-        std::optional<Place> to = is_caret ? from : place_of(t, {l2, c2}, true);
+        std::optional<Place> to = from;
+        if (!is_caret) to = place_of(t, {l2, c2}, true);
         if (!to && c2 > 0) to = whole(t.paragraphs()).to;  // beyond the last line
         if (from && to) return select_and_count(t, {*from, *to});
 
@@ -135,8 +137,10 @@ int32_t rtcSelectTextWord(ObThis* s, uint32_t) {
 }
 
 int32_t rtcShowHeadFoot(ObThis* s, uint32_t) {
-  return text_method<int16_t>(
-      s, [](RichText& t, bool on) { return status(enter(t, on ? std::max(t.band(), header) : Band::detail)); });
+  return text_method<int16_t>(s, [](RichText& t, bool on) {
+    if (!on) return status(enter(t, Band::detail));
+    return status(enter(t, std::max(t.band(), header)));  // the footer stays, if it is shown
+  });
 }
 
 // Gives the selection as `selecttext` takes it.
@@ -187,7 +191,10 @@ int32_t rtcLineLength(ObThis* s, uint32_t) {
 }
 
 int32_t rtcLineCount(ObThis* s, uint32_t) {
-  return text_method<int32_t>(s, [](RichText& t) { return is_blank(t.paragraphs()) ? 0 : t.flow().line_count(); });
+  return text_method<int32_t>(s, [](RichText& t) {
+    if (is_blank(t.paragraphs())) return size_t(0);
+    return t.flow().line_count();
+  });
 }
 
 // ---- Searching
@@ -196,7 +203,8 @@ int32_t rtcFind(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t, Text text, bool forward, bool any_case, bool word, bool from_caret) {
     t.search = {std::u16string(text), forward, any_case, word};
     if (from_caret) return find_next(t);
-    return find_from(t, forward ? Place() : whole(t.paragraphs()).to);
+    if (forward) return find_from(t, Place());
+    return find_from(t, whole(t.paragraphs()).to);
   });
 }
 
@@ -232,21 +240,24 @@ int32_t rtcUndo(ObThis* s, uint32_t) {
 
 // ---- RTF
 
+// Gives the whole document, a band of it, or what is selected.
 int32_t rtcCopyRTF(ObThis* s, uint32_t) {
-  return text_method<Text>(
-      s, [](RichText& t, std::optional<bool> selected, std::optional<Band> band) -> std::u16string {
-        const bool of_selection = selected.value_or(!t.selection().empty());
-        if (!of_selection && !band) return to_utf16(write_rtf(t.document(), Extent::part));
-        if (band > footer) return {};
+  return text_method<Text>(s,
+                           [](RichText& t, std::optional<bool> selected, std::optional<Band> band) -> std::u16string {
+                             const bool of_selection = selected.value_or(!t.selection().empty());
+                             if (!of_selection && !band) return to_utf16(write_rtf(t.document(), Extent::part));
+                             if (band > footer) return {};
 
-        // Only a part: what is selected, or one of the bands.
-        const bool is_elsewhere = band.value_or(t.band()) != t.band();
-        if (of_selection && (t.selection().empty() || is_elsewhere)) return {};
-        Document part;
-        part.bands[Band::detail] = of_selection ? slice(t.paragraphs(), t.selection()) : t.document().bands[*band];
-        part.values = t.document().values;
-        return to_utf16(write_rtf(part, Extent::part, false));
-      });
+                             // Only a part: what is selected, or one of the bands.
+                             const bool is_elsewhere = band.value_or(t.band()) != t.band();
+                             const bool has_selection = !t.selection().empty() && !is_elsewhere;
+                             if (of_selection && !has_selection) return {};
+                             Document part;
+                             if (of_selection) part.bands[Band::detail] = slice(t.paragraphs(), t.selection());
+                             else part.bands[Band::detail] = t.document().bands[*band];
+                             part.values = t.document().values;
+                             return to_utf16(write_rtf(part, Extent::part, false));
+                           });
 }
 
 // In another band than that of the selection, the text goes to the end, and the selection stays.

@@ -45,7 +45,9 @@ constexpr Property margin(uint16_t first_value) {
 
 void set_pointer(RichRecord& c, const OBDATA& value) {
   c.pointer = text_of(value);
-  c.widget->set_cursor(c.pointer.empty() ? ui::Cursor() : FN_ResCacheCursor(c.runtime, c.pointer));
+  ui::Cursor cursor;
+  if (!c.pointer.empty()) cursor = FN_ResCacheCursor(c.runtime, c.pointer);
+  c.widget->set_cursor(cursor);
 }
 
 void set_back_color(RichRecord& c, const OBDATA& value) {

@@ -173,6 +173,7 @@ bool View::preview_key(Key key) {
   }
 }
 
+// A key goes to the grid, the parent's event, the rows, the preview, the caret and the commands, in this order.
 bool View::on_key(Key key) {
   // Grids and events come first.
   if (is_part) start_timer(settle_timer, settle_delay);  // in a pause, what was typed goes into the grid's definition
@@ -201,7 +202,8 @@ bool View::on_key(Key key) {
     tell_of_object();
     return true;
   }
-  const bool is_used = shortcut(key) || (editable() && editing_key(key));
+  bool is_used = shortcut(key);
+  if (!is_used && editable()) is_used = editing_key(key);
   if (!is_used) return false;
   desktop().use_up_key(*this);
   refresh();
@@ -232,15 +234,18 @@ void View::on_character(char16_t c) {
   const bool is_first_half = (c & 0xFC00) == 0xD800;
   const bool is_second_half = (c & 0xFC00) == 0xDC00;
   first_half_ = is_first_half ? c : 0;
-  const bool is_control = c == 0x7F || (c < u' ' && c != u'\r' && c != u'\t');
-  if (is_first_half || is_control) return;
+  const bool is_typed = c == u'\r' || c == u'\t';  // as the keys of these characters
+  const bool is_control = c < u' ' || c == 0x7F;
+  if (is_first_half) return;
+  if (is_control && !is_typed) return;
   if (!editable()) return beep();
   if (!is_second_half) type(Text(&c, 1));
   else if (half_before) type(std::u16string{half_before, c});
 }
 
 void View::on_composition(Text text, size_t) {
-  composition_ = editable() ? text : Text();
+  composition_.clear();
+  if (editable()) composition_ = text;
   invalidate(client());
 }
 
@@ -260,7 +265,8 @@ void View::edit_field() {
   const Ref<Edit> edit = dialog->add_edit(name, before);
   edit->select_all();
   dialog->may_finish = [&](int32_t) {
-    return ended() || edit->text() == before || content_->change_field(name, edit->text());
+    if (ended() || edit->text() == before) return true;
+    return content_->change_field(name, edit->text());
   };
   dialog->run({u"OK", u"Cancel"});
   refresh();
@@ -270,11 +276,15 @@ void View::edit_field() {
 
 // Puts the caret where the mouse was pressed, or selects the word or object there.
 void View::press(const Mouse& mouse) {
-  if (content_->band() != detail) content_->enter(mouse.at.y < client().height / 2 ? header : footer);
+  if (content_->band() != detail) {
+    const bool is_upper_half = mouse.at.y < client().height / 2;
+    content_->enter(is_upper_half ? header : footer);
+  }
   const int32_t y = mouse.at.y - pane(content_->band()).y;
   const auto [index, shape, top] = content_->flow().seen_at(std::max(y, 0));
   const Point at{mouse.at.x - text_left(), y - top};
-  const std::optional<size_t> object = mouse.with.shift ? std::nullopt : shape->object_at(at);
+  std::optional<size_t> object;
+  if (!mouse.with.shift) object = shape->object_at(at);
   column_.reset();
   if (object) {
     content_->select({index, *object}, {index, *object + 1});
@@ -310,6 +320,7 @@ void View::on_timer(uint32_t id) {
   }
 }
 
+// The left button selects and edits, the right one opens the menu, unless an event has refused that.
 void View::on_mouse(const Mouse& mouse) {
   const bool lets_go = mouse.releases() || mouse.action == Mouse::cancel;
   if (dragged_ && lets_go) {
@@ -340,6 +351,7 @@ void View::on_mouse(const Mouse& mouse) {
 
 // ---- The clipboard. Copying and pasting answer the length of the plain text.
 
+// The clipboard gets the selection as RTF and as plain text.
 int32_t View::copy() {
   if (content_->selection().empty()) return 0;
   Document part;
@@ -353,6 +365,7 @@ int32_t View::copy() {
   return int32_t(plain.size());
 }
 
+// RTF comes before plain text.
 int32_t View::paste() {
   std::optional<Document> part;
   for (const char* type : rtf_types) {
@@ -400,14 +413,17 @@ int32_t View::on_other(const Message& m) {
     case WM_COPY: return copy();
     case WM_CUT:
     case WM_CLEAR:
-      result = m.message == WM_CUT ? copy() : int32_t(content_->selected_text().size());
+      if (m.message == WM_CUT) result = copy();
+      else result = int32_t(content_->selected_text().size());
       content_->insert(Text());
       break;
     case WM_PASTE: result = paste(); break;
     case WM_UNDO: result = content_->undo(); break;
     case ask_format: return answer_format(m);
     case WM_CONTEXTMENU: return offer_menu(m);
-    default: return take_errand(m) ? 0 : Widget::on_other(m);
+    default:
+      if (take_errand(m)) return 0;
+      return Widget::on_other(m);
   }
   content_->fetch();  // for fields that have come
   refresh();

@@ -41,7 +41,9 @@ struct Unit {
 };
 
 const Unit& unit() {
-  static const Unit users = country_uses_centimetres() ? Unit{1440 / 2.54, 4} : Unit{1440, 8};
+  constexpr Unit inches{1440, 8};
+  constexpr Unit centimetres{1440 / 2.54, 4};
+  static const Unit users = country_uses_centimetres() ? centimetres : inches;
   return users;
 }
 
@@ -75,6 +77,8 @@ class Scale : public Strip {
     return std::clamp(int32_t(std::lround(steps * step)), 0, longest_length);
   }
 
+  // A press takes a mark, moves drag it, and a release drops it. Anything else that ends the drag leaves the format as
+  // it was.
   void on_mouse(const Mouse& mouse) override {
     const bool lets_go = mouse.releases() || mouse.action == Mouse::cancel;
     if (mouse.presses() && can_change() && grab(mouse.at)) {

@@ -175,7 +175,8 @@ void ToolStrip::offer(const Tool& tool, Rect place) {
 // A tool is used when the mouse button is released where it was pressed.
 void ToolStrip::on_mouse(const Mouse& mouse) {
   const bool is_away = mouse.action == Mouse::leave || mouse.action == Mouse::cancel;
-  const int32_t under = is_away ? -1 : tool_at(mouse.at);
+  int32_t under = -1;
+  if (!is_away) under = tool_at(mouse.at);
   const int32_t was_hot = hot_;
   const int32_t was_pressed = pressed_;
   hot_ = under;
@@ -185,6 +186,7 @@ void ToolStrip::on_mouse(const Mouse& mouse) {
   if (mouse.releases() && was_pressed == under) use(under);
 }
 
+// A list with its choice, or a button.
 void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigned state) const {
   if (is_list(tool)) {
     const Color edge = state & look::hot ? look::frame : look::outline;

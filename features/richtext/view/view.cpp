@@ -30,7 +30,11 @@ View::View(std::shared_ptr<RichText> content) : content_(std::move(content)) {
 }
 
 // Letters are written for light paper, with colours, tints and pictures of their own: so they have it on any desktop.
-void View::on_palette() { set_back_color(draw::on_dark_ground() ? ui::Color::hex(0xFFFFFF) : ui::Color(look::window)); }
+void View::on_palette() {
+  ui::Color paper = look::window;
+  if (draw::on_dark_ground()) paper = ui::Color::hex(0xFFFFFF);
+  set_back_color(paper);
+}
 
 void View::on_begin() {
   content_->view = std::static_pointer_cast<View>(ref());
@@ -54,8 +58,11 @@ void View::set_options(const Options& options) {
 // The preview begins at the page that has the caret.
 void View::set_preview(bool on) {
   if (on == previewing()) return;
-  preview_ = on ? content_->pages() : nullptr;
-  if (on) content_->enter(detail);
+  preview_ = nullptr;
+  if (on) {
+    preview_ = content_->pages();
+    content_->enter(detail);
+  }
   set_options(options_);
   if (!on) return;
   ui::ScrollRange range = scroll(Axis::vertical);
@@ -65,7 +72,8 @@ void View::set_preview(bool on) {
 
 bool View::editable() const {
   if (options_.display_only || previewing()) return false;
-  const ravelin::StorePtr grid = is_part ? content_->source() : nullptr;
+  if (!is_part) return true;
+  const ravelin::StorePtr grid = content_->source();
   const bool is_locked = grid && grid->definition().root().on(u"locked");
   return !is_locked;
 }
@@ -238,7 +246,8 @@ void View::lay_out() {
   const int32_t height = pane(content_->band()).height;
   set_scroll(Axis::vertical, {flow.height(), height, flow.position(), scroll_step, std::max(height - scroll_step, 1)});
   set_scroll(Axis::horizontal, {widest, room.width, left_, scroll_step});
-  set_caret(content_->selection().empty() ? caret_bounds() : std::nullopt);
+  if (content_->selection().empty()) set_caret(caret_bounds());
+  else set_caret(std::nullopt);
 }
 
 // ---- The preview: pages below each other, no wider than the view
@@ -249,6 +258,7 @@ double View::preview_scale() const {
 
 int32_t View::page_step() const { return int32_t(std::lround(preview_->paper().height * preview_scale())) + page_gap; }
 
+// Takes the pages anew if the text has changed.
 void View::lay_out_preview() {
   const std::shared_ptr<const Pages> pages = content_->pages();
   if (pages != preview_) {
@@ -300,6 +310,7 @@ int32_t View::first_shown() {
   return int32_t(content_->flow().number_of(content_->flow().top_line())) + 1;
 }
 
+// In the preview a line is a small step of fixed height.
 int32_t View::scroll_lines(int32_t by) {
   Flow& flow = content_->flow();
   const int32_t before = scroll(Axis::vertical).position;

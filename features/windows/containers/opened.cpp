@@ -170,7 +170,10 @@ int32_t fnOpenUserObject(ObThis* s, uint32_t count) { return open_user_object(s,
 int32_t fnOpenUserObjectWithParm(ObThis* s, uint32_t count) { return open_user_object(s, count, true); }
 
 int32_t fnCloseUserObject(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](CtlData&, Ref<CtlData> c) { return c && FN_CloseOpenedControl(*c) ? 1 : -1; });
+  return method<int16_t>(s, [](CtlData&, Ref<CtlData> control) {
+    if (!control) return -1;
+    return FN_CloseOpenedControl(*control) ? 1 : -1;
+  });
 }
 
 }  // namespace kx

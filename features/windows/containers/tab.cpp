@@ -21,6 +21,7 @@ struct FirstSelection : Attachment {};
 
 TabRecord& record_of(CtlData& c) { return static_cast<TabRecord&>(c); }
 
+// A tab as its page's fields describe it.
 TabControl::Tab tab_of(const UserObject& page) {
   const ui::Color ink = page.color(page_field::tabtextcolor);
   return {.text = page.text(page_field::text),
@@ -47,6 +48,7 @@ void FN_TabCreateAllPages(CtlData& c, const Field&) {
   for (const Ref<UserObject>& page : record_of(c).pages()) page->create_late();
 }
 
+// The field keeps its old number until scripts have agreed to the change.
 void set_selected(CtlData& c, const Field&) {
   TabControl& tabs = c.as<TabControl>();
   const int32_t wanted = c.number(f::selectedtab) - 1;
@@ -191,6 +193,7 @@ void TabRecord::restyle(TabControl::Style style) {
   fit_pages();
 }
 
+// Gives the tab control all tabs anew.
 void TabRecord::pages_changed() {
   std::vector<TabControl::Tab> all;
   for (const Ref<UserObject>& page : pages()) all.push_back(tab_of(*page));
@@ -322,6 +325,7 @@ int32_t TabRecord::procedure(const Message& m) {
   return CtlData::procedure(m);
 }
 
+// The tab control itself is a stop, and the controls of the page that is shown follow it.
 void TabRecord::add_tab_stops(std::vector<Ref<CtlData>>& stops) {
   stops.push_back(self());
   const Ref<UserObject> page = selected_page();

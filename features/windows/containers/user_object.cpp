@@ -17,6 +17,7 @@ class Panel final : public ui::Widget {
 
 UserObject& record_of(CtlData& c) { return static_cast<UserObject&>(c); }
 
+// Boxes that stand for controls from outside have no bars.
 void set_up_bars(UserObject& u) {
   if (!u.custom()) return;
   FN_SetupScrollBars(u, {f::hscrollbar, f::unitspercolumn, f::columnsperpage},
@@ -126,6 +127,7 @@ bool UserObject::create_children() {
   return !custom() || FN_CtlCreateAll(*this);
 }
 
+// A page that is shown for the first time gets its controls, and what its opener has passed to them.
 void UserObject::create_late() {
   if (widget->ended() || has_controls) return;
   has_controls = true;

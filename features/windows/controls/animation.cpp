@@ -17,6 +17,7 @@ class AnimationRecord final : public CtlData {
   std::u16string name;  // of the clip that was last opened
 };
 
+// With `originalsize` the control takes the size of the clip.
 void fit_to_clip(CtlData& c) {
   const draw::ImageRef clip = c.as<Animation>().clip();
   const ui::Rect now = c.bounds();
@@ -24,6 +25,7 @@ void fit_to_clip(CtlData& c) {
   c.store_size();
 }
 
+// Opens the clip, unless the same name is assigned again, and plays it if it is to play by itself.
 void open_clip(CtlData& c, const Field&) {
   const std::u16string name = c.text(f::animationname);
   std::u16string& opened = static_cast<AnimationRecord&>(c).name;

@@ -10,6 +10,7 @@ namespace f = ids::checkbox;
 using ui::CheckBox;
 using enum CheckBox::State;
 
+// The state of a box is in two fields.
 void store_state(CtlData& c, const ui::Notice& = {}) {
   c.store_number(f::checked, c.as<CheckBox>().state() != off);
   c.store_number(f::thirdstate, c.as<CheckBox>().state() == mixed);
@@ -52,6 +53,7 @@ int32_t take_state(CtlData& c, const Message& m) {
 
 int32_t tell_state(CtlData& c, const Message&) { return int32_t(c.as<CheckBox>().state()); }
 
+// Messages of scripts.
 constexpr uint32_t get_check = 0xF0;
 constexpr uint32_t set_check = 0xF1;
 constexpr Command commands[] = {{get_check, tell_state}, {set_check, take_state}};

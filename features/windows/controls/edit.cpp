@@ -74,6 +74,7 @@ void FN_FieldSetLimit(CtlData& c, const Field& row) {
 
 namespace {
 
+// With several lines, Enter begins a new one, unless it presses the window's default button.
 class MultiLineRecord : public EditRecord {
  public:
   bool begin() override {
@@ -240,6 +241,7 @@ int32_t fnEDITReplaceText(ObThis* s, uint32_t) {
   });
 }
 
+// Answers which line is the first that can be seen, from 1.
 int32_t fnEDITScroll(ObThis* s, uint32_t) {
   return method<int32_t>(s, [](Edit& edit, int32_t lines) {
     edit.scroll_lines(lines);
@@ -280,6 +282,7 @@ int32_t fnEDITLineLength(ObThis* s, uint32_t) {
   });
 }
 
+// Positions count from 1.
 int32_t fnEDITPosition(ObThis* s, uint32_t) {
   return method<int32_t>(s, [](Edit& edit) { return selection_start(edit) + 1; });
 }

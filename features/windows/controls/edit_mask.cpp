@@ -131,6 +131,7 @@ extern const ControlClass edit_mask{.make = make_control<MaskEdit, MaskRecord>,
                                     .fields = fields,
                                     .notifications = notifications};
 
+// The fields tell what was asked for, also when the mask is refused.
 int32_t fnEDITSetMask(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](MaskRecord& c, MaskType type, Text mask) {
     c.store_number(f::maskdatatype, int32_t(type));
@@ -139,10 +140,12 @@ int32_t fnEDITSetMask(ObThis* s, uint32_t) {
   });
 }
 
+// The value without the mask's own characters. -1 when it is incomplete, or the variable is of another type.
 int32_t fnEDITGetData(ObThis* s, uint32_t) {
   return method<int16_t>(s, [s](MaskRecord& c, RefPackage* variable) {
     const std::optional<std::u16string> value = c.as<MaskEdit>().value();
-    return value && assign_value(s, variable, c.mask_type, *value) ? 1 : -1;
+    if (!value) return -1;
+    return assign_value(s, variable, c.mask_type, *value) ? 1 : -1;
   });
 }
 

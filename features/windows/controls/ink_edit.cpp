@@ -20,6 +20,7 @@ int32_t InkRecord::procedure(const Message& m) {
   return 0;
 }
 
+// The fields count transparency from 0, which is opaque, to 255.
 void set_pen(ui::InkPen& pen, CtlData& c, const Field& row) {
   constexpr int32_t largest = 1000;
   const auto [color, transparency, width, height, tip, smooth, even, none] = row.ids;
@@ -38,6 +39,7 @@ namespace {
 namespace f = ids::inkedit;
 using ui::InkEdit;
 
+// Those of the notices that the widget doesn't have itself.
 enum Code { got_focus = 504, lost_focus = 302, modified = 0x60C };
 
 class InkEditRecord : public InkRecord {
@@ -82,6 +84,7 @@ void set_scrolling(CtlData& c, const Field&) {
   edit.set_bar(ui::Axis::vertical, c.flag(f::vscrollbar) ? ui::Bar::always : ui::Bar::never);
 }
 
+// The fields of ink follow those that other edits have.
 constexpr Field fields[] = {
     {FN_FieldSetFont, font_fields(f::textsize)},
     {FN_FieldSetPointer, {f::pointer}},
@@ -120,6 +123,7 @@ int32_t send_message(ObThis* s, uint32_t message) {
   });
 }
 
+// For functions that answer something else than -1 when the object isn't shown.
 Ref<InkEditRecord> current_record(ObThis* s) {
   return std::dynamic_pointer_cast<InkEditRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
 }
@@ -141,6 +145,7 @@ int32_t fnInkEditPosition(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](InkEdit& edit) { return edit.editor().selection().start + 1; });
 }
 
+// Turns the ink into text now, without waiting for the pen to rest.
 int32_t fnInkEditRecognizeText(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](InkEdit& edit) { return edit.recognize() ? 1 : -1; });
 }
@@ -160,6 +165,7 @@ int32_t fnInkEditSelectedText(ObThis* s, uint32_t) {
   return method<Text>(s, [](InkEdit& edit) { return edit.editor().selected_text(); });
 }
 
+// Characters count from 1. A start outside of the text selects nothing.
 int32_t fnInkEditSelectText(ObThis* s, uint32_t) {
   const auto select = [](InkEdit& edit, uint32_t start, uint32_t length) {
     if (start == 0 || start > edit.text().size()) edit.select(0, 0);

@@ -20,6 +20,7 @@ using File = std::vector<uint8_t>;
 
 constexpr int32_t got_focus = 504;
 
+// Its event for a new size has the corners in pixels, as all that concerns ink.
 class InkPictureRecord : public InkRecord {
  public:
   std::u16string ink_file;  // the last one that was loaded or saved
@@ -70,6 +71,7 @@ constexpr Notification notifications[] = {
 
 // ---- Loading and saving
 
+// 1, or -1 for bytes that are no ink; then the old ink stays.
 int32_t load_ink(InkPictureRecord& c, Bytes bytes, Text name) {
   std::optional<ui::Ink> ink = ui::read_ink(bytes);
   if (!ink) return -1;
@@ -84,6 +86,7 @@ int32_t show_picture(InkPad& pad, const draw::ImageRef& picture) {
   return 1;
 }
 
+// An enumerated argument that a script may leave out.
 using Choice = std::optional<int16_t>;
 
 // A number that an enumeration doesn't have counts as its first value.
@@ -95,6 +98,7 @@ File ink_bytes(const InkPad& pad, Choice format, Choice packing) {
   return ui::write_ink(pad.ink(), ui::InkFormat(up_to(format, 3)), ui::InkPacking(up_to(packing, 2)));
 }
 
+// What can be seen, as the file of a picture; 1 stands for formats that there aren't.
 File picture_bytes(InkPad& pad, int16_t format, std::optional<bool> with_ink) {
   constexpr uint16_t last_format = 4;
   const bool has_format = uint16_t(format) <= last_format;
@@ -183,11 +187,13 @@ int32_t fnInkPictureResetPicture(ObThis* s, uint32_t) {
   });
 }
 
+// Whether ink is being collected just now.
 int32_t fnInkPictureGetStatus(ObThis* s, uint32_t) {
   const Ref<CtlData> c = FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s));
   return Arguments(s).answer(node_enumerated(c && c->as<InkPad>().collecting(), ids::type::inkpicstatus, no_group));
 }
 
+// The file from which the ink came, or into which it went last.
 int32_t fnInkPictureGetInkFilename(ObThis* s, uint32_t) {
   return method<Text>(s, [](InkPictureRecord& c) { return c.ink_file; });
 }

@@ -11,6 +11,7 @@ using ui::Label;
 
 void set_alignment(CtlData& c, const Field&) { c.as<Label>().set_align(draw::Align(c.choice(f::alignment, 2))); }
 
+// A text that a script assigns isn't sent as a message, so no event of the control runs for it.
 constexpr Field fields[] = {
     {FN_FieldSetFont, font_fields(f::textsize)},
     {FN_FieldSetPointer, {f::pointer}},

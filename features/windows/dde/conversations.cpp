@@ -58,7 +58,9 @@ Packet end_of(bool as_server) {
 }
 bool ends_role(const Packet& end, bool as_server) {
   const uint32_t roles = end.flags & (Packet::as_client | Packet::as_server);
-  return !roles || roles == (as_server ? Packet::as_client : Packet::as_server);
+  if (!roles) return true;  // all between the two ends
+  const uint32_t other_role = as_server ? Packet::as_client : Packet::as_server;
+  return roles == other_role;
 }
 
 // A partner that begins anew under other names has forgotten the old conversation, so that is replaced.

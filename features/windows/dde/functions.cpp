@@ -30,8 +30,10 @@ class Call : public Arguments {
   void take_client() {
     if (more()) window = uint32_t(whole());
     const Ref<CtlData> record = FN_GetWindowRecord(window);
-    const Ref<WindowRecord> around = record && record->runtime == s ? record->window() : nullptr;
-    window = around ? around->widget->handle() : talk.own_window();
+    const bool is_ours = record && record->runtime == s;
+    const Ref<WindowRecord> around = is_ours ? record->window() : nullptr;
+    if (around) window = around->widget->handle();
+    else window = talk.own_window();
   }
   bool has_window() const { return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(window)) != nullptr; }
   // Ends the function. Without a window there is also an error.
@@ -68,7 +70,8 @@ int exchange_with(Call& call, uint32_t partner, Kind kind, Packet& packet) {
   std::optional<Conversations::Answer> answer = call.talk.ask(call.window, partner, kind, packet);
   if (kind == WM_DDE_EXECUTE) {
     const bool ended = answer == Conversations::ended;  // which may have been the command
-    return ended || answer == Conversations::accepted ? 1 : not_taken;
+    const bool taken = ended || answer == Conversations::accepted;
+    return taken ? 1 : not_taken;
   }
   const bool silent = answer == Conversations::none && kind != WM_DDE_REQUEST;
   const bool still_there = silent && call.talk.find(call.window, partner);
@@ -104,7 +107,8 @@ int converse(Call& call, Kind kind, Packet& packet) {
   if (existed || !call.talk.find(call.window, partner)) return code;
   // A conversation that this call has begun ends with it.
   const bool ended = call.talk.terminate(call.window, partner);
-  return code == 1 && !ended ? not_ended : code;
+  if (code != 1) return code;
+  return ended ? 1 : not_ended;
 }
 
 int32_t open_channel(Call call) {
@@ -166,7 +170,8 @@ int32_t start_hot_link(Call call) {
   Conversation* const now = client_conversation(call, names);
   if (now && code == 1) now->links.push_back(item);
   else if (!existed) call.talk.terminate(call.window, partner);
-  return call.result(code == 1 && !now ? not_taken : code);
+  const bool lost = code == 1 && !now;
+  return call.result(lost ? not_taken : code);
 }
 
 int32_t stop_hot_link(Call call) {

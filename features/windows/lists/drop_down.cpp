@@ -65,6 +65,7 @@ class DropDownRecord : public ListRecord {
 
 DropDownRecord& record(CtlData& c) { return static_cast<DropDownRecord&>(c); }
 
+// The event `modified` comes when a person leaves the field or presses Enter, not with each letter.
 void DropDownRecord::tell_if_modified() {
   if (!field().editable() || !field().modified()) return;
   field().set_modified(false);
@@ -156,6 +157,7 @@ void set_text(CtlData& c, const Field&) {
   }
 }
 
+// The text comes after the items, since it may be one of them.
 void fill(CtlData& c, const Field& row) {
   record(c).fill(f::item, c.classId == ids::type::dropdownpicturelistbox ? pictured::itempictureindex : 0);
   set_text(c, row);
@@ -286,6 +288,7 @@ int32_t fnCOMBOClear(ObThis* s, uint32_t) { return send_for_selection(s, WM_CLEA
 int32_t fnCOMBOCopy(ObThis* s, uint32_t) { return send_for_selection(s, WM_COPY); }
 int32_t fnCOMBOCut(ObThis* s, uint32_t) { return send_for_selection(s, WM_CUT); }
 
+// Answers how many characters have come in.
 int32_t fnCOMBOPaste(ObThis* s, uint32_t) {
   return edit_method<int32_t>(s, [](DropDown& field) {
     const size_t before = field.editor().selection().start;

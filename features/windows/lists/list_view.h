@@ -7,6 +7,7 @@ namespace kx {
 
 enum class SortType : uint16_t { unsorted, ascending, descending, by_script };
 
+// A list view with the pictures that its items name by numbers.
 class ListViewRecord : public CtlData {
  public:
   ListViewRecord();

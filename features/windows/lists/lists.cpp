@@ -45,6 +45,7 @@ std::vector<std::u16string> first_items(const CtlData& c, uint16_t field) {
   return texts;
 }
 
+// Whether the control itself is being dragged at the moment.
 bool is_dragged(const CtlData& c) { return c.live && Windows::of(c.runtime).dragSource.lock().get() == &c; }
 
 void ListRecord::fill(uint16_t items, uint16_t picture_numbers) {
@@ -60,12 +61,14 @@ void ListRecord::fill(uint16_t items, uint16_t picture_numbers) {
 
 // ---- Functions
 
+// Where the item lies now, from 1: a sorted list finds its own place.
 int32_t fnLISTAddItem(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](ListRecord& c, Text text, std::optional<int16_t> picture) {
     return from_one(c.list().add(text, picture.value_or(0)));
   });
 }
 
+// How many items are left, or -1 when there was no such item.
 int32_t fnLISTDeleteItem(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](ListRecord& c, int16_t index) {
     if (!c.list().remove(index - 1)) return -1;
@@ -74,6 +77,7 @@ int32_t fnLISTDeleteItem(ObThis* s, uint32_t) {
   });
 }
 
+// The next item behind `after` that begins with the text. The search goes round.
 int32_t fnLISTFindItem(ObThis* s, uint32_t) {
   return method<int16_t>(
       s, [](ListRecord& c, Text text, int16_t after) { return from_one(c.list().find(text, after - 1)); });

@@ -40,6 +40,7 @@ ListView::Item FN_ListViewItemFromObject(ObThis* s, OB_OBJECT_BASE* object) {
   return item;
 }
 
+// What the structure says of one column; the states are the whole item's.
 void FN_ListViewItemToObject(ObThis* s, const ListView& view, int32_t index, int32_t column, OB_OBJECT_BASE* object) {
   const ListView::Item& item = view.item(index);
   for (const auto& [field, bit] : flags) ob_set_field(object, field, node_boolean(item.state & bit));
@@ -111,6 +112,7 @@ ListView::Column column_of(Text title, draw::Align align, int16_t width) {
 
 // ---- Pictures
 
+// Answers the picture's number, or -1.
 int32_t add_picture(ObThis* s, ListView::PictureKind kind) {
   return method<int16_t>(s, [=](ListViewRecord& c, Text name) {
     const int32_t number = c.pictures[kind].add(c, name);
@@ -119,6 +121,7 @@ int32_t add_picture(ObThis* s, ListView::PictureKind kind) {
   });
 }
 
+// Without a number all pictures go.
 int32_t delete_picture(ObThis* s, ListView::PictureKind kind) {
   return method<int16_t>(s, [=](ListViewRecord& c, std::optional<int16_t> number) {
     bool done;
@@ -306,6 +309,7 @@ int32_t fnLVArrange(ObThis* s, uint32_t) {
   });
 }
 
+// How far a view of icons is scrolled; other views answer -1.
 int32_t fnLVGetOrigin(ObThis* s, uint32_t) {
   return method<int16_t>(s, [s](ListView& view, RefPackage* x, RefPackage* y) {
     if (!view.shows_icons()) return -1;

@@ -44,7 +44,8 @@ void collect(const ui::MenuItem& menu, MenuItems& all) {
 }  // namespace
 
 bool is_menu(ObThis* s, const OB_OBJECT_BASE* object) {
-  const uint16_t type = object && !object->isNonLocal() ? ob_get_obinst_system_class(s, object) : 0;
+  if (!object || object->isNonLocal()) return false;
+  const uint16_t type = ob_get_obinst_system_class(s, object);
   return type == ids::type::menu || type == ids::type::menucascade;
 }
 

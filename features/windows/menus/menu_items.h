@@ -11,6 +11,7 @@ namespace ui {
 struct ToolItem;
 }
 
+// An item as the toolkit shows it, and the object that it is made of.
 class MenuItemData final : public ui::MenuItem {
  public:
   std::weak_ptr<WindowRecord> window;  // whose bar has it; none in a popup
@@ -32,6 +33,7 @@ class MenuItemData final : public ui::MenuItem {
 
 using MenuItems = std::vector<Ref<MenuItemData>>;
 
+// All menus that an application has in bars or popups, in the order in which they were made.
 class MenuRegistry final : public FeatureState {
  public:
   static constexpr int first_command = 10001;

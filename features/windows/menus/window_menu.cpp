@@ -114,7 +114,10 @@ void FN_MenuShowCurrent(WindowRecord& any) {
   }
   const bool has_bar = w->frame().menu_bar() != nullptr;
   const bool needs_bar = menu != nullptr;
-  if (!w->widget->ending() && needs_bar != has_bar) w->frame().set_menu_bar(needs_bar ? bar : nullptr);
+  if (needs_bar != has_bar && !w->widget->ending()) {
+    if (needs_bar) w->frame().set_menu_bar(bar);
+    else w->frame().set_menu_bar(nullptr);
+  }
   FN_ToolSetActivate(*tool_source(*w));
   if (const Ref<ui::ToolSet> tools = w->tools) tools->show_all(!guest);
 }

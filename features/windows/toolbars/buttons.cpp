@@ -40,6 +40,7 @@ std::u16string title_for(const WindowRecord& w, int32_t slot) {
   return title;
 }
 
+// The bar in which the button stands.
 Ref<ToolGroup> group_with(const ToolSet& set, const Ref<ToolItem>& tool) {
   for (const Ref<ToolGroup>& group : set.groups())
     if (std::ranges::count(group->items, tool)) return group;
@@ -175,6 +176,7 @@ Ref<ToolGroup> FN_ToolGroupCreate(WindowRecord& w, ToolSet& set, int32_t slot) {
   return set.add_group(w.widget->handle(), w.kind == WindowKind::frame, uint16_t(slot), wanted);
 }
 
+// Empty bars go. The others put their buttons in order, with those of a host behind those of the menu.
 void FN_ToolBarArrange(WindowRecord& w, ToolSet& set) {
   const uint32_t owner = w.widget->handle();
   set.remove_groups([&](const ToolGroup& group) { return group.owner == owner && group.items.empty(); });
@@ -187,6 +189,7 @@ void FN_ToolBarArrange(WindowRecord& w, ToolSet& set) {
   set.lay_out();
 }
 
+// Makes all buttons of the window's menu anew; those of a host stay.
 void FN_ToolBarBuildFromMenu(WindowRecord& w) {
   const Ref<ToolSet> set = FN_ToolBarOfWindow(w);
   if (!set || !w.menu) return;

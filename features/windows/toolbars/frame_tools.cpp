@@ -44,6 +44,7 @@ void apply_application_field(ToolSet& set, OB_OBJECT_BASE* application, uint16_t
   }
 }
 
+// A frame's set of bars begins with what the application's fields say.
 void make_set(WindowRecord& frame) {
   const auto set = std::make_shared<ToolSet>(*frame.widget, frame.frame().mdi_client());
   frame.tools = set;
@@ -138,6 +139,7 @@ void FN_ToolBarReportMoved(WindowRecord& frame, const ToolGroup& moved) {
   frame.trigger(kxm_tbnmoved, Message{.wparam = !moved.of_frame, .lparam = int32_t(place.alignment)});
 }
 
+// What a person does to the bars comes as WM_COMMAND, with a BarNotice in place of a control's code.
 bool FN_ToolBarFrameCommand(WindowRecord& w, const Message& m) {
   const auto notice = BarNotice(m.wparam >> 16);
   const bool is_of_bar = notice >= BarNotice::shown && notice <= BarNotice::new_bar;
@@ -155,6 +157,7 @@ bool FN_ToolBarFrameCommand(WindowRecord& w, const Message& m) {
 
 // ---- Fields
 
+// The toolbar fields of a window speak of its first bar.
 void FN_FieldSetToolbar(CtlData& c, const Field&) {
   auto& w = static_cast<WindowRecord&>(c);
   const uint16_t field = c.assigned;

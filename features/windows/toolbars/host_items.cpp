@@ -17,6 +17,7 @@ using ui::ToolGroup, ui::ToolItem, ui::ToolSet;
 constexpr uint16_t end_of_commands = 10000;  // those of menu items follow
 constexpr ToolItem::Kind kinds[] = {ToolItem::button, ToolItem::drop_down, ToolItem::color};
 
+// Hosts give texts as UTF-8; null is an empty one.
 std::u16string host_text(const char* text) { return to_utf16(text ? text : ""); }
 
 // Whether a host has made the item. Those of menus have a path to their menu item.
@@ -38,6 +39,7 @@ class Bars {
   Ref<ToolGroup> group(int bar) const { return tool_group(*window_, bar - 1); }
   Ref<ToolGroup> make_group(int bar) const { return FN_ToolGroupCreate(*window_, *set_, bar - 1); }
 
+  // An item of the host, and the bar in which it stands.
   struct Found {
     Ref<ToolGroup> group;
     Ref<ToolItem> item;
@@ -125,6 +127,7 @@ class Bars {
     field.set_border(ui::Border::box);
     field.set_bounds({0, 0, wanted.width > 0 ? wanted.width : usual_width, height});
   }
+  // A field for one line of text.
   Ref<ui::Widget> make_edit(const FNToolControl& wanted) const {
     const auto edit = std::make_shared<ui::Edit>();
     edit->set_scrolls_across(true);
@@ -134,6 +137,7 @@ class Bars {
     };
     return edit;
   }
+  // A list that drops down; in a combo one can also type.
   Ref<ui::Widget> make_list(const FNToolControl& wanted) const {
     const auto list = std::make_shared<ui::DropDown>();
     list->set_editable(wanted.kind == FN_TOOL_COMBO);
@@ -160,6 +164,7 @@ void end_widget(const ToolItem& item) {
 
 using namespace kx;
 
+// Answers 1, or 0 when the window has no bars or there can't be such an item.
 int FN_ToolItemAddBitmap(uint32_t window, int bar, const FNToolItem* wanted) {
   const Bars bars(window);
   if (!bars) return 0;
@@ -246,6 +251,7 @@ int FN_ToolItemGetState(uint32_t window, uint16_t command) {
   return state;
 }
 
+// A state is made of the bits FN_TOOL_DOWN, FN_TOOL_DISABLED and FN_TOOL_CHECKED.
 int FN_ToolItemSetState(uint32_t window, uint16_t command, int state) {
   const Bars bars(window);
   const std::vector<Bars::Found> all = bars.all(command);
@@ -273,6 +279,7 @@ int FN_ToolItemSetColor(uint32_t window, uint16_t command, int32_t color) {
   return !all.empty();
 }
 
+// Shows one of its choices in a drop-down, as if a person had taken that.
 int FN_ToolItemSetItem(uint32_t window, uint16_t command, uint16_t choice) {
   const Bars bars(window);
   bool shown = false;

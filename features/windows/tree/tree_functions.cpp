@@ -52,6 +52,7 @@ Description FN_TreeViewItemFromObject(ObThis* s, OB_OBJECT_BASE* item) {
           HeldValue(s, ob_get_field(item, f::data))};
 }
 
+// Fills a structure from an item, with its handle and level.
 void FN_TreeViewItemToObject(TreeRecord& r, Item item, OB_OBJECT_BASE* to) {
   const TreeView& tree = r.tree();
   const TreeView::Content& c = tree.content(item);
@@ -201,6 +202,7 @@ int32_t fnTVDeleteStatePictures(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](TreeRecord& r) { return delete_pictures(r, r.state_pictures); });
 }
 
+// Overlays are numbers from 1 to 15 that items can name; each is one of the pictures.
 int32_t fnTVSetOverlayPicture(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](TreeRecord& r, int16_t overlay, int16_t picture) {
     const bool known = overlay >= 1 && overlay <= 15 && r.pictures.at(picture);
@@ -258,6 +260,7 @@ int32_t fnTVGetItem(ObThis* s, uint32_t) {
   });
 }
 
+// All of the item changes but its place in the tree.
 int32_t fnTVSetItem(ObThis* s, uint32_t) {
   return method<int16_t>(s, [s](TreeRecord& r, Item item, OB_OBJECT_BASE* from) {
     if (!r.has(item) || !from) return int16_t(-1);

@@ -7,6 +7,7 @@
 
 namespace kx {
 
+// The record of a tree view: its pictures, the values that scripts have given to items, and sorting.
 class TreeRecord final : public CtlData {
  public:
   using Item = ui::TreeView::Item;

@@ -14,7 +14,8 @@ constexpr uint32_t look_interval = 50;
 
 using OwnedMessage = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
 
-// Null when the values don't fit into a message. The bus mustn't start a program to deliver it.
+// A call of another process; null when the values don't fit into a message. The bus mustn't start a program to deliver
+// it.
 OwnedMessage new_call(sd_bus* bus, const std::string& peer, const char* method, const Wires& values) {
   sd_bus_message* made = nullptr;
   sd_bus_message_new_method_call(bus, &made, peer.c_str(), path, interface, method);
@@ -24,12 +25,14 @@ OwnedMessage new_call(sd_bus* bus, const std::string& peer, const char* method, 
   return call;
 }
 
+// A call that is on its way, as the bus's thread and the caller's share it.
 struct Pending {
   Answer answer;
   Event done;
   sd_bus_slot* slot = nullptr;  // the bus's thread's own
 };
 
+// Other errors than these two leave the answer as it is at first: as if the peer had gone.
 void read_answer(sd_bus_message* m, Answer& answer) {
   const bool nobody_there = sd_bus_message_is_method_error(m, SD_BUS_ERROR_SERVICE_UNKNOWN) ||
                             sd_bus_message_is_method_error(m, SD_BUS_ERROR_NAME_HAS_NO_OWNER);
@@ -37,7 +40,7 @@ void read_answer(sd_bus_message* m, Answer& answer) {
     answer.result = MK_E_UNAVAILABLE;
     return;
   }
-  if (sd_bus_message_is_method_error(m, nullptr)) return;  // as if disconnected
+  if (sd_bus_message_is_method_error(m, nullptr)) return;
   const bool is_complete = sd_bus_message_read(m, "i", &answer.result) > 0 && read_wires(m, answer.values);
   if (is_complete) answer.sender = sd_bus_message_get_sender(m);
   else answer = {};
@@ -105,6 +108,7 @@ class Waiting {
   const bool nested_;
 };
 
+// The call is sent by the bus's thread, while this one waits.
 Answer ask_once(const Waiting& waiting, const std::string& peer, const char* method, Wires values) {
   const auto pending = std::make_shared<Pending>();
   bus::post([=, values = std::move(values)](sd_bus* bus) {
@@ -146,7 +150,8 @@ void Apartment::post(std::function<void()> work) {
 
 // Each piece of work runs without the lock, since it may post more.
 bool Apartment::run_waiting() {
-  for (bool any = false;; any = true) {
+  bool any = false;
+  while (true) {
     std::unique_lock lock(mutex_);
     if (waiting_.empty()) {
       queue_->cancel_calls(this);
@@ -156,6 +161,7 @@ bool Apartment::run_waiting() {
     waiting_.pop_front();
     lock.unlock();
     work();
+    any = true;
   }
 }
 
@@ -190,6 +196,7 @@ void tell(const std::string& peer, const char* method, Wires values) {
 Request::Request(sd_bus_message* m)
     : sender(sd_bus_message_get_sender(m)), method(sd_bus_message_get_member(m)), message_(sd_bus_message_ref(m)) {}
 
+// Sends the answer, which may have been set by any thread, from that of the bus.
 Request::~Request() {
   bus::post([call = message_, answer = std::move(answer)](sd_bus* bus) {
     const OwnedMessage owned(call);

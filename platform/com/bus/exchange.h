@@ -10,6 +10,7 @@
 
 namespace kx::com {
 
+// A thread, as those see it who want something of its objects.
 class Apartment {
  public:
   static const std::shared_ptr<Apartment>& of_thread();
@@ -31,10 +32,11 @@ struct Answer {
   Wires values;
   std::string sender;
 };
-// MK_E_UNAVAILABLE when nobody has that name; RPC_E_CALL_CANCELED after the thread's time-out. A rejected call is
-// repeated with new values, since the peer has given back the objects among the old ones.
+// Calls another process and waits. The result is MK_E_UNAVAILABLE when nobody has that name, and RPC_E_CALL_CANCELED
+// after the thread's time-out. A rejected call is repeated with new values, since the peer has given back the objects
+// among the old ones.
 Answer ask(const std::string& peer, const char* method, const std::function<Wires()>& values);
-void tell(const std::string& peer, const char* method, Wires);
+void tell(const std::string& peer, const char* method, Wires);  // without waiting
 
 // A request that has come in. Whoever drops it without an answer tells its sender that the object has gone.
 class Request {

@@ -11,7 +11,7 @@ namespace {
 
 constexpr IID IID_Proxy = KX_GUID(0x120);
 
-// The object is only touched, and released, by the thread of its apartment.
+// An object of ours that others may use. It is only touched, and released, by the thread of its apartment.
 struct Lent {
   IUnknown* object;
   std::shared_ptr<Apartment> home;
@@ -37,7 +37,7 @@ std::string bus_name(Offer kind, const CLSID& id) {
   return prefix + digits;
 }
 
-// Nobody can use what has been lent to somebody else.
+// The loan with that number, if it is to this peer: nobody can use what has been lent to somebody else.
 std::optional<Lent> find_loan(int64_t number, const std::string& peer) {
   const std::lock_guard lock(tables().mutex);
   const auto found = tables().loans.find(uint32_t(number));
@@ -59,7 +59,7 @@ void end_loan(uint32_t number, const std::string& peer) {
   });
 }
 
-// Without a name, all peers have gone.
+// Ends all loans to a peer; without a name, all peers have gone.
 void peer_gone(const std::string& peer) {
   std::vector<std::pair<uint32_t, std::string>> ended;
   std::unique_lock lock(tables().mutex);
@@ -70,7 +70,7 @@ void peer_gone(const std::string& peer) {
   for (const auto& [number, holder] : ended) end_loan(number, holder);
 }
 
-// The peer may have gone while its call ran, and then nobody will say so again.
+// Asks whether a peer is still there. It may have gone while its call ran, and then nobody will say so again.
 void check_peer(const std::string& peer) {
   bus::post([peer](sd_bus* bus) {
     const auto answered = [](sd_bus_message* m, void* given, sd_bus_error*) {
@@ -91,6 +91,7 @@ std::optional<Variant> unpack(const Wire&, const std::string& peer);
 
 // ---- The caller's side
 
+// Stands for an object of another process.
 class Proxy final : public Object<UntypedDispatch> {
  public:
   Proxy(std::string peer, uint32_t number) : peer(std::move(peer)), number(number) {}
@@ -113,7 +114,8 @@ class Proxy final : public Object<UntypedDispatch> {
     if (!count) return E_INVALIDARG;
     if (count > 1) return DISP_E_UNKNOWNNAME;
     const Answer answer = call("Find", {wire_of(names[0]), wire_of(locale)});
-    *ids = answer.values.empty() ? DISPID_UNKNOWN : DISPID(answer.values[0].whole);
+    *ids = DISPID_UNKNOWN;
+    if (!answer.values.empty()) *ids = DISPID(answer.values[0].whole);
     return answer.result;
   }
 
@@ -135,7 +137,8 @@ class Proxy final : public Object<UntypedDispatch> {
       std::optional<Variant> value = unpack(answer.values[i + 1], peer);
       if (!value || FAILED(store_through(*places[i], std::move(*value)))) fits = false;
     }
-    return fits ? answer.result : RPC_E_CALL_CANCELED;  // the call has run, and mustn't be tried in another way
+    if (!fits) return RPC_E_CALL_CANCELED;  // the call has run, and mustn't be tried in another way
+    return answer.result;
   }
 
   const std::string peer;
@@ -168,7 +171,8 @@ class Proxy final : public Object<UntypedDispatch> {
   }
 };
 
-// An object that goes back to its own process is itself again there.
+// A value on its way to a peer. Our objects are lent to it; an object that goes back to its own process is itself again
+// there.
 Wire pack(const VARIANT& value, const std::string& peer) {
   return to_wire(value, [&](IDispatch* object) {
     Ref<Proxy> proxy;
@@ -187,7 +191,8 @@ Wire pack(const VARIANT& value, const std::string& peer) {
   });
 }
 
-// What comes back to the process that has lent it is the object itself, on its own thread only.
+// A value that has come from a peer; nothing when it makes no sense. What comes back to the process that has lent it is
+// the object itself, on its own thread only.
 std::optional<Variant> unpack(const Wire& wire, const std::string& peer) {
   return from_wire(wire, [&](const Wire& object) -> Ref<IDispatch> {
     if (object.text == peer) return new Proxy(peer, uint32_t(object.whole));
@@ -312,6 +317,7 @@ const std::string& own_name() {
   return name;
 }
 
+// The other processes, as they are found on the session's bus.
 class OnBus final : public Processes {
   bool available() override { return bus::available() && !own_name().empty(); }
 

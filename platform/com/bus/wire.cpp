@@ -32,6 +32,7 @@ size_t bytes_of(const Wires& wires, int depth) {
 
 bool append_list(sd_bus_message*, const Wires&);
 
+// The bounds of an array, then its elements: `bytes` in one piece, all others one by one.
 bool append_array(sd_bus_message* m, const Wire& w, bool bytes) {
   if (sd_bus_message_open_container(m, 'r', bytes ? "a(ui)ay" : "a(ui)a(qv)") < 0) return false;
   if (sd_bus_message_open_container(m, 'a', "(ui)") < 0) return false;
@@ -124,7 +125,7 @@ bool read_list(sd_bus_message* m, Wires& wires, int depth) {
   return sd_bus_message_exit_container(m) >= 0;
 }
 
-// Nothing when the bounds don't fit what has been sent.
+// An array that has come from a peer; nothing when its bounds don't fit what has been sent.
 std::optional<Variant> array_from(const Wire& w, const std::function<Ref<IDispatch>(const Wire&)>& object) {
   const VARTYPE type = w.type & VT_TYPEMASK;
   if (w.bounds.empty()) return Variant::of_type(VT_ARRAY | type);

@@ -8,6 +8,7 @@
 
 namespace kx::com {
 
+// A single value, or an array of them.
 struct Wire {
   VARTYPE type = VT_EMPTY;  // with VT_BYREF when the caller wants it back
   int64_t whole = 0;        // of an object: its number in the process that has it; 0 is none
@@ -21,11 +22,11 @@ using Wires = std::vector<Wire>;
 Wire wire_of(int64_t);
 Wire wire_of(std::u16string_view);
 
-// Objects are for the caller to translate.
+// Both leave objects to a function of the caller's.
 Wire to_wire(const VARIANT&, const std::function<Wire(IDispatch*)>&);
 std::optional<Variant> from_wire(const Wire&, const std::function<Ref<IDispatch>(const Wire&)>&);
 
-// As "a(qv)". False for what is too large, too deep or no value.
+// The values in a message, as "a(qv)". False for what is too large, too deep or no value.
 bool append_wires(sd_bus_message*, const Wires&);
 bool read_wires(sd_bus_message*, Wires&);
 

@@ -34,6 +34,7 @@ struct Chains {
   }
 };
 
+// First the tables are read, then the tree, which takes its sectors and entries out of them.
 class Reader {
  public:
   explicit Reader(std::shared_ptr<const Source> source) : source_(std::move(source)) {
@@ -102,7 +103,7 @@ class Reader {
     return entry;
   }
 
-  // Units that follow each other in the file become one run.
+  // Where the bytes of a stream lie. Units that follow each other in the file become one run.
   StreamData data(const Entry& entry) {
     const uint64_t size = size_of(entry);
     check(size <= StreamData::longest && entry.child == no_entry, "a stream is wrong");

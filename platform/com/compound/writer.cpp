@@ -18,7 +18,7 @@ constexpr uint32_t numbers_in_sector = sector_size / 4;
 
 uint32_t units(uint64_t size, uint32_t each) { return uint32_t((size + each - 1) / each); }
 
-// Answers the chain's first unit.
+// Adds a chain of so many units to a table, and answers its first one.
 uint32_t add_chain(std::vector<uint32_t>& table, uint32_t length) {
   if (!length) return end_of_chain;
   const uint32_t first = uint32_t(table.size());
@@ -27,6 +27,7 @@ uint32_t add_chain(std::vector<uint32_t>& table, uint32_t length) {
   return first;
 }
 
+// First everything gets its place, then all is written in one go.
 class Writer {
  public:
   Writer(const Element& root, Output output) : output_(std::move(output)) {
@@ -113,7 +114,9 @@ class Writer {
     uint32_t named = 0;
     const auto next = [&] {
       if (named == count) return free_sector;
-      return first + named++;
+      const uint32_t sector = first + named;
+      ++named;
+      return sector;
     };
     std::ranges::generate(header_.fat, next);
     if (lists) header_.first_fat_list = first_list;

@@ -62,7 +62,8 @@ std::u16string name_of_class(const CLSID& id) {
 
 namespace {
 
-// Shows the name of its class, and saves what it was made from, unchanged.
+// Stands in for an object whose class isn't there: it shows the name of the class, and saves what it was made from,
+// unchanged.
 class KeptObject final : public BuiltIn {
  public:
   KeptObject(std::shared_ptr<Element> storage, const CLSID& id) : storage_(std::move(storage)), id_(id) {}

@@ -14,8 +14,8 @@ constexpr std::u16string_view kind_keys[] = {u"", u"\\Control", u"\\Insertable",
 
 bool has_key(const std::u16string& key) { return registry().has_key(std::u16string(classes) + key); }
 
-// What stands behind a blank may be arguments, so the text is tried shorter and shorter. A name without a folder is
-// looked for when it is used.
+// Whether a class's program or library exists. What stands behind a blank may be arguments, so the text is tried
+// shorter and shorter. A name without a folder is looked for when it is used.
 bool is_there(std::u16string server) {
   std::erase(server, u'"');
   while (!server.empty()) {

@@ -25,6 +25,7 @@ extern bool (*run_component)(const std::function<void()>& work);
 
 // ---- What all built-in objects have in common
 
+// An object that does nothing, of which each built-in one overrides what it can do.
 class BuiltIn : public Object<IOleObject, IViewObject2, IPersistStorage, IDataObject> {
  public:
   HRESULT SetClientSite(IOleClientSite*) override { return S_OK; }
@@ -54,7 +55,7 @@ class BuiltIn : public Object<IOleObject, IViewObject2, IPersistStorage, IDataOb
   HRESULT SetData(const OLECHAR*, const SAFEARRAY*) override { return DV_E_FORMATETC; }
 
  protected:
-  // Any sink that hears of it may take others away.
+  // Tells all sinks. Any of them may take others away meanwhile.
   void tell(void (IAdviseSink::*what)());
   SIZE extent_{};
   bool dirty_ = false;
@@ -85,7 +86,8 @@ enum class ClassKind { control = CLASSKIND_CONTROL, insertable, programmable };
 struct ClassEntry {
   std::u16string name;
   CLSID id;
-  std::u16string server, picture;  // as registered
+  std::u16string server;  // this and the picture as they are registered
+  std::u16string picture;
 };
 std::vector<ClassEntry> list_classes(ClassKind);  // by name; those whose file is there
 

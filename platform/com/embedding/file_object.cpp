@@ -32,6 +32,7 @@ std::string safe_name(std::string name) {
   return name;
 }
 
+// An embedded or linked file.
 class FileObject final : public BuiltIn, public IPersistFile {
  public:
   ~FileObject() override {
@@ -150,7 +151,8 @@ class FileObject final : public BuiltIn, public IPersistFile {
     return S_OK;
   }
 
-  // Empty when it can't be written. Whoever got the copy may have moved it away.
+  // A file for other programs: the linked one, or a copy, which is written anew if somebody has moved it away. Empty
+  // when it can't be written.
   std::string path_for_others() {
     if (!path_.empty()) return path_;
     if (copy_.empty() || access(copy_.c_str(), F_OK) != 0) write_copy();

@@ -25,7 +25,8 @@ class Link;
 thread_local std::vector<Link*> following;
 thread_local std::unique_ptr<Endpoint> clock;
 
-// The source holds its sink. If that were the link, which holds the source, neither would ever end.
+// Hears of the source's changes for the link. The source holds its sink: if that were the link, which holds the source,
+// neither would ever end.
 struct SourceSink final : Object<IAdviseSink> {
   explicit SourceSink(Link* link) : link(link) {}
   void OnDataChange() override { pass_on(&IAdviseSink::OnDataChange); }
@@ -193,10 +194,12 @@ class Link final : public BuiltIn, public IOleLink {
   }
 
  private:
-  // Of the source's file; without an inode when there is none.
+  // By this a change of the source's file is noticed. There is no inode when there is no file.
   struct Stamp {
     uint64_t inode = 0;
-    int64_t size = 0, seconds = 0, nanoseconds = 0;
+    int64_t size = 0;
+    int64_t seconds = 0;  // when it was changed last
+    int64_t nanoseconds = 0;
     bool operator==(const Stamp&) const = default;
   };
   Stamp stamp() const {
@@ -211,6 +214,7 @@ class Link final : public BuiltIn, public IOleLink {
     source_ = {};
   }
 
+  // Has the source looked after from now on, if the link is to follow it by itself.
   void follow() {
     stop_following();
     if (option_ != OLEUPDATE_ALWAYS || !moniker_) return;

@@ -10,6 +10,7 @@
 namespace kx::com {
 namespace {
 
+// An object that has told under which name it is open.
 struct Running {
   std::u16string name;
   IUnknown* object;  // held until it is revoked: at the thread's end its library may be gone
@@ -23,6 +24,7 @@ IUnknown* find_running(std::u16string_view name) {
   return nullptr;
 }
 
+// A name that leads to an object: that of a file and, perhaps, of an item in it.
 class Moniker final : public Object<IMoniker> {
  public:
   Moniker(std::u16string file, std::u16string item) : file_(std::move(file)), item_(std::move(item)) {}
@@ -70,7 +72,8 @@ class Moniker final : public Object<IMoniker> {
     return query<IPersistFile>(document.get())->Load(file_.c_str(), 0);
   }
 
-  const std::u16string file_, item_;
+  const std::u16string file_;
+  const std::u16string item_;  // empty: the whole file
 };
 
 }  // namespace

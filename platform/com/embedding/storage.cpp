@@ -11,7 +11,7 @@ namespace {
 // Only our own storages answer it, and then with the element that they stand on.
 constexpr IID own_storage = KX_GUID(0x2F);
 
-// What the tree throws, as a component's result.
+// Does the work, and turns what the tree throws into a component's result.
 template <class Work>
 HRESULT attempt(Work&& work) {
   try {

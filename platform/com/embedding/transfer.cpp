@@ -12,6 +12,7 @@ namespace {
 constexpr const OLECHAR* control_stream = u"KXOCXSTREAM";
 constexpr const OLECHAR* control_storage = u"KXOCXSTORAGE";
 
+// Data that have been taken once and for all.
 class Data final : public Object<IDataObject> {
  public:
   explicit Data(std::vector<DataItem> items) : items_(std::move(items)) {}
@@ -66,6 +67,7 @@ CLSID newest(CLSID id) {
   return id;
 }
 
+// A new object of that class, which is still to be loaded.
 HRESULT make(const CLSID& wanted, Ref<IOleObject>& out) {
   if (wanted == CLSID_EmbeddedFile) {
     out = new_file_object();
@@ -230,10 +232,13 @@ HRESULT OleLoad(IStorage* storage, IOleClientSite* site, IOleObject** out) {
 HRESULT OleSave(IOleObject* object, IStorage* storage, int32_t clear_dirty) {
   if (!object || !element_of(storage)) return E_INVALIDARG;
   const Ref persist = query<IPersistStorage>(object);
-  const Ref stream_persist = persist ? Ref<IPersistStreamInit>() : query<IPersistStreamInit>(object);
+  Ref<IPersistStreamInit> stream_persist;
+  if (!persist) stream_persist = query<IPersistStreamInit>(object);
   if (!persist && !stream_persist) return E_NOINTERFACE;
   CLSID id;
-  const HRESULT known = persist ? persist->GetClassID(&id) : stream_persist->GetClassID(&id);
+  HRESULT known;
+  if (persist) known = persist->GetClassID(&id);
+  else known = stream_persist->GetClassID(&id);
   if (FAILED(known)) return known;
   const bool is_control = stream_persist || query<IOleControl>(object);
   if (!is_control) {
@@ -293,7 +298,8 @@ HRESULT OleCreateFromData(IDataObject* data, int32_t link, IOleClientSite* site,
   if (!data || !out) return E_POINTER;
   *out = nullptr;
   const std::optional<std::string> own = data_of(data, link ? link_type : object_type);
-  const std::optional<std::string> file = own ? std::nullopt : only_file(data);
+  std::optional<std::string> file;
+  if (!own) file = only_file(data);
   if (!own && !file) return DV_E_FORMATETC;
   if (link) {
     Ref<IMoniker> source;

@@ -211,6 +211,7 @@ const Outcome& OdbcConnection::table_columns(const TableName& table, std::vector
   return succeed(int64_t(columns.size()));
 }
 
+// Without a primary key, the first unique index.
 const Outcome& OdbcConnection::key_columns(const TableName& table, std::vector<std::u16string>& names) {
   names.clear();
   SQLWCHAR* owner = table.owner.empty() ? nullptr : wide(table.owner.data());

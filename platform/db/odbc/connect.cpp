@@ -72,6 +72,7 @@ const Server& guess_server(const Settings& settings) {
   return any_server;
 }
 
+// What the driver says at the end of a link.
 const Server& server_behind(const Link& link) {
   const std::u16string name = link.info_text(SQL_DBMS_NAME);
   for (const Server* server : known_servers) {
@@ -135,7 +136,7 @@ const Settings& without_database(const Settings& settings, Settings& copy) {
   return copy;
 }
 
-// ----
+// ---- Connecting
 
 ConnectionPtr open(const Settings& settings, Outcome& outcome) {
   const SQLULEN level = isolation(settings.lock);
@@ -147,6 +148,8 @@ ConnectionPtr open(const Settings& settings, Outcome& outcome) {
     std::u16string reason = why_refused(settings);
     if (!reason.empty()) return refuse(outcome, std::move(reason));
   }
+
+  // The first link tells which server it is. If that one needs something else, a second link follows.
   Settings copy;
   const Settings& first = without_database(settings, copy);
   const Server& guessed = guess_server(first);
@@ -165,6 +168,7 @@ ConnectionPtr open(const Settings& settings, Outcome& outcome) {
     link = open_link(server, settings, outcome);
     if (!link) return nullptr;
   }
+
   if (level) {
     const SQLRETURN set = SQLSetConnectAttr(link->handle(), SQL_ATTR_TXN_ISOLATION, reinterpret_cast<void*>(level), 0);
     if (!SQL_SUCCEEDED(set)) {

@@ -10,7 +10,8 @@ namespace {
 
 constexpr const char16_t* broken_message = u"The connection to the server is lost";
 
-// By the class of states that the standard has for it. Servers also have some in it that harm only the statement.
+// Whether the link may be what has failed. The standard has a class of states for that, but servers also have some in
+// it that harm only the statement.
 bool is_of_link(const Diagnostic& failure) { return failure.state.starts_with(u"08"); }
 
 // What the driver knows; some tell of a lost link by states that mean anything.
@@ -81,6 +82,7 @@ void OdbcConnection::learn() {
   set_dbparm(settings_.dbparm);
 }
 
+// Any statement will do to find out: what counts is why it fails.
 bool OdbcConnection::alive() {
   if (link_broken_) return false;
   const OdbcPrepared probe(*link_, u"");
@@ -92,6 +94,7 @@ bool OdbcConnection::alive() {
   return !link_broken_;
 }
 
+// Questions of our own go past the outcome and the caches.
 std::optional<std::u16string> OdbcConnection::ask(std::u16string_view text) {
   const OdbcPrepared question(*link_, u"");
   SQLRETURN answer = link_->execute(question.handle, text);
@@ -121,6 +124,7 @@ std::u16string failure_text(const Link& link, SQLSMALLINT kind, SQLHANDLE handle
   return message;
 }
 
+// Notes what the failure means for the link and the transaction, and tells it.
 const Outcome& OdbcConnection::fail_here(SQLSMALLINT kind, SQLHANDLE handle) {
   Diagnostic first;
   std::u16string message = failure_text(*link_, kind, handle, first);
@@ -194,8 +198,8 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
     return fail_here(SQL_HANDLE_DBC, link_->handle()).ok();
   };
   const bool open = begun_ || (in_transaction_ && manual_) || manners_.hides_begin;
-  bool undone = how == SQL_ROLLBACK || link_broken_;
-  if (link_broken_) {  // and the server has undone the work
+  bool undone = how == SQL_ROLLBACK || link_broken_;  // what was written since the last commit is gone
+  if (link_broken_) {                                 // and the server has undone the work
     if (how == SQL_COMMIT) fail(code_refused, not_committed_message);
     else fail(code_closed, broken_message);
   } else if (!open) {
@@ -215,6 +219,7 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
       outcome_ = reason;
     }
   }
+
   in_transaction_ = false;
   begun_ = false;
   changed_ = false;
@@ -297,6 +302,7 @@ void OdbcConnection::release(std::unique_ptr<OdbcPrepared> prepared) {
   if (!prepared->text.empty()) cache_.give(std::move(prepared));
 }
 
+// Tells the driver where the values are.
 bool OdbcConnection::bind(OdbcPrepared& prepared, std::span<const Value> values) {
   // The driver still knows where the values of the last run were.
   if (values.size() < prepared.parameters.size()) SQLFreeStmt(prepared.handle, SQL_RESET_PARAMS);
@@ -328,9 +334,11 @@ std::u16string OdbcConnection::write_values(std::u16string_view text, std::vecto
   return with_literals(typed ? *typed : text, values);
 }
 
+// Runs a statement as this server needs it: adapted, prepared or not, and again if its plan is outdated.
 const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Value> values, StatementPtr* result,
                                    bool scrolls, std::u16string_view cursor) {
   if (values.size() > manners_.most_values) {
+    // Most of the values become part of the text.
     std::vector<Value> left(values.begin(), values.end());
     std::deque<std::u16string> texts;
     const std::u16string written = write_values(text, left, texts);
@@ -376,6 +384,7 @@ const Outcome& OdbcConnection::finish(std::unique_ptr<OdbcPrepared> prepared, SQ
     if (has_wanted || !prepared->several) break;
     answer = SQLMoreResults(prepared->handle);
   }
+
   // Not kept for another use: a change that gives rows couldn't be repeated, should it fail for being outdated.
   const bool is_fragile = manners_.guesses_types || (prepared->counts && !manners_.keeps_columns);
   if (columns > 0 && is_fragile) prepared->text.clear();
@@ -424,7 +433,8 @@ const Outcome& OdbcConnection::open_cursor(std::u16string_view name, std::u16str
 const Outcome& OdbcConnection::execute_at(Statement& cursor, std::u16string_view text, std::span<const Value> values) {
   if (!capabilities_.positioned) return fail(code_refused, u"This database can't change the row of a cursor");
   const auto* const statement = dynamic_cast<OdbcStatement*>(&cursor);
-  const SQLHSTMT on_row = statement ? statement->handle_on_row() : nullptr;
+  SQLHSTMT on_row = nullptr;
+  if (statement) on_row = statement->handle_on_row();
   char16_t name[130] = {};
   if (!on_row || !SQL_SUCCEEDED(SQLGetCursorNameW(on_row, wide(name), std::size(name), nullptr)))
     return fail(code_refused, u"The cursor stands on no row");

@@ -54,6 +54,7 @@ constexpr int given_up_milliseconds = 120'000;
 
 using Sockets = std::map<std::string, int>;  // descriptors by the names that the system has for what is behind them
 
+// The sockets that this process has open.
 Sockets open_sockets() {
   namespace fs = std::filesystem;
   Sockets found;

@@ -30,10 +30,10 @@ struct Slot {
     SQL_TIMESTAMP_STRUCT moment;
     SQL_DATE_STRUCT date;
   };
-  Type kind_of_moment = Type::none;  // of one that comes as a text
+  Type kind_of_moment = Type::none;  // of a date or time that comes as a text
   std::u16string text;               // texts, and bytes
   std::u16string decoded;            // a text that came as UTF-8
-  std::string encoded;               // one that goes as UTF-8
+  std::string encoded;               // a text that goes as UTF-8
 
   // Takes the value, or its address, and tells the server's type for it.
   struct Parameter {
@@ -45,7 +45,7 @@ struct Slot {
   Parameter set(const Value& value, bool narrow);
   Parameter set_moment(const DateTime& value, bool narrow);
   void bind(SQLHSTMT handle, size_t column);
-  bool get(SQLHSTMT handle, size_t column);  // one that isn't bound
+  bool get(SQLHSTMT handle, size_t column);  // a column that isn't bound
   bool varies() const { return kind == SQL_C_WCHAR || kind == SQL_C_CHAR || kind == SQL_C_BINARY; }
   void* place() {
     if (varies()) return text.data();
@@ -55,6 +55,7 @@ struct Slot {
   bool value(Value& value);  // false for an impossible date
 };
 
+// A statement ready to run, and what is known of it.
 struct OdbcPrepared {
   OdbcPrepared(const Link& link, std::u16string_view text) : text(text), handle(link.handle()) {}
   std::u16string text;  // empty: it isn't kept for another use
@@ -70,6 +71,7 @@ struct OdbcPrepared {
 
 class OdbcConnection;
 
+// A statement that gives rows.
 class OdbcStatement final : public Statement {
  public:
   OdbcStatement(OdbcConnection& connection, std::unique_ptr<OdbcPrepared> prepared);
@@ -211,7 +213,7 @@ class OdbcConnection : public Connection {
   StatementPtr catalog(const std::function<SQLRETURN(SQLHSTMT)>& request);
   void describe_columns(OdbcPrepared& prepared);
   void bind_columns(OdbcPrepared& prepared);
-  // Of the arguments (SQL_PARAM_...), for each procedure of the name.
+  // Which way each argument goes (SQL_PARAM_...), for each procedure of the name.
   const std::vector<std::vector<int>>& argument_modes(std::u16string_view name);
 
   StatementCache<OdbcPrepared> cache_;

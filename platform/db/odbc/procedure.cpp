@@ -32,7 +32,7 @@ std::u16string array_text(std::span<const Value> items) {
   return text += u'}';
 }
 
-// False unless it has one dimension and all items fit their kind.
+// Reads such an array. False unless it has one dimension and all items fit their kind.
 bool read_array(std::u16string_view text, Argument& array, std::deque<std::u16string>& texts) {
   if (text.starts_with(u'[')) text.remove_prefix(text.find(u'=') + 1);  // its bounds
   if (!text.starts_with(u'{') || !text.ends_with(u'}') || text.starts_with(u"{{")) return false;
@@ -131,7 +131,7 @@ const std::vector<std::vector<int>>& OdbcConnection::argument_modes(std::u16stri
     const auto* mode = std::get_if<int64_t>(&row[4]);
     const auto* position = row.size() > 17 ? std::get_if<int64_t>(&row[17]) : nullptr;
     if (!mode || *mode == SQL_RESULT_COL) continue;
-    if (!position || *position <= last) modes.emplace_back();  // the next one of the same name
+    if (!position || *position <= last) modes.emplace_back();  // the next procedure of the same name
     last = position ? *position : 0;
     if (*mode != SQL_RETURN_VALUE) modes.back().push_back(int(*mode));
   }
@@ -208,7 +208,7 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
     if (!markers.empty()) markers += u", ";
     markers += argument_marker(argument);
   }
-  const std::u16string text = call_text(name, markers, result);
+  const std::u16string text = call_text(name, markers, /*gives_value=*/result);
   auto prepared = std::make_unique<OdbcPrepared>(*link_, u"");
 
   called_.assign(arguments.size() + 1, {});
@@ -227,6 +227,7 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
   const SQLRETURN answer = link_->execute(prepared->handle, text);
   finish(std::move(prepared), answer, nullptr);
   if (!outcome_.ok()) return outcome_;
+
   changed_ = in_transaction_ || begun_;
   bool all_fit = !result || take_argument(called_.back(), *result);
   for (size_t i = 0; i < arguments.size(); i++) {

@@ -54,6 +54,7 @@ Slot::Parameter Slot::set(const Value& value, bool narrow) {
   return {SQL_VARCHAR, 1, 0, &whole};
 }
 
+// A date or a date with a time goes in the driver's own form.
 Slot::Parameter Slot::set_moment(const DateTime& value, bool narrow) {
   if (!value.has_date()) {  // as text, since the struct for times has no parts of seconds
     char16_t written[32];
@@ -149,6 +150,7 @@ OdbcStatement::OdbcStatement(OdbcConnection& connection, std::unique_ptr<OdbcPre
   show(std::move(prepared_->columns));
 }
 
+// From now on these are the columns, and there is no row yet.
 void OdbcStatement::show(std::vector<Column> columns) {
   columns_ = std::move(columns);
   types_.clear();
@@ -188,6 +190,7 @@ const Outcome& OdbcStatement::read_row(Direction direction) {
   connection_->fetched_ = true;
   if (answer == SQL_NO_DATA) return connection_->no_row();
   if (!on_row_) return connection_->fail_here(*prepared_);
+
   for (size_t i = 0; i < columns_.size(); i++) {
     Slot& slot = prepared_->slots[i];
     const bool is_cut = slot.bound && slot.varies() && (slot.length == SQL_NO_TOTAL || slot.length + 2 > slot.room());
@@ -260,6 +263,7 @@ bool OdbcStatement::next_result() {
   return true;
 }
 
+// Reads every result to its end. Then the link is free for other statements.
 bool OdbcStatement::keep_results() {
   const Outcome& outcome = connection_->outcome();
   do {

@@ -28,6 +28,7 @@ int place_of(const char* name, int index) {
 // Such a session has databases in memory, and the files of data sources that the machine or its user has set up for
 // SQLite's ODBC driver. That driver isn't needed, and isn't used either: by it any statement could load a library.
 
+// What a data source of the machine says; empty without one.
 std::string source_attribute(const std::string& source, const char* key) {
   static void* const library = dlopen("libodbcinst.so.2", RTLD_NOW);  // not on every machine
   void* const function = library ? dlsym(library, "SQLGetPrivateProfileString") : nullptr;
@@ -38,6 +39,7 @@ std::string source_attribute(const std::string& source, const char* key) {
   return value;
 }
 
+// The file of the data source with this name; empty when it is none of SQLite's.
 std::string file_for_secured(const std::string& name) {
   if (name == ":memory:") return name;
   const bool is_ours = to_lower(to_utf16(source_attribute(name, "Driver"))).find(u"sqlite") != std::u16string::npos;
@@ -45,7 +47,7 @@ std::string file_for_secured(const std::string& name) {
   return source_attribute(name, "Database");
 }
 
-// These hold for all databases of the process.
+// Whether a pragma holds for all databases of the process.
 bool changes_process(std::string_view pragma) {
   constexpr std::string_view names[] = {"data_store_directory", "hard_heap_limit", "soft_heap_limit",
                                         "temp_store_directory"};
@@ -188,8 +190,9 @@ int SqliteConnection::note_use(void* connection, int action, const char* table, 
                                const char* database, const char*) {
   auto& self = *static_cast<SqliteConnection*>(connection);
   const bool is_secured = self.settings().secured;
-  if (action == SQLITE_PRAGMA) return is_secured && changes_process(table) ? SQLITE_DENY : SQLITE_OK;
-  if (action == SQLITE_FUNCTION) return is_secured && takes_addresses(column) ? SQLITE_DENY : SQLITE_OK;
+  if (is_secured && action == SQLITE_PRAGMA && changes_process(table)) return SQLITE_DENY;
+  if (is_secured && action == SQLITE_FUNCTION && takes_addresses(column)) return SQLITE_DENY;
+  if (action == SQLITE_PRAGMA || action == SQLITE_FUNCTION) return SQLITE_OK;
   if (!table || !database) return SQLITE_OK;
   if (action == SQLITE_READ && column) self.reads_.push_back({database, table, column});
   // Tables that triggers and foreign keys change come later.
@@ -198,7 +201,8 @@ int SqliteConnection::note_use(void* connection, int action, const char* table, 
   return SQLITE_OK;
 }
 
-// A calculation from such a column may begin with a whole number and go on with fractions.
+// Whether the statement reads a column that may hold fractions. A calculation from such a column may begin with a whole
+// number and go on with fractions.
 bool SqliteConnection::reads_fractions() {
   return std::ranges::any_of(reads_, [&](const Read& read) {
     const char* declared = nullptr;
@@ -227,6 +231,8 @@ std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
     return nullptr;
   }
   prepared->handle.reset(handle);
+
+  // Behind the statement there may be semicolons, but no other one.
   Token token;
   Tokens after(static_cast<const char16_t*>(rest));
   while (after.next(token) && token.is(u";")) {}
@@ -234,12 +240,15 @@ std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
     fail(code_refused, handle ? u"Only one statement can be run at a time" : u"There is no statement to run");
     return nullptr;
   }
+
   for (int i = 0; i < sqlite3_bind_parameter_count(handle); i++) {
     prepared->places.push_back(place_of(sqlite3_bind_parameter_name(handle, i + 1), i));
   }
   prepared->texts.resize(prepared->places.size());
   prepared->divided = divided_markers(text);
   prepared->divided.resize(prepared->places.size());  // one with a name can stand in several places
+
+  // The first word says the rest.
   Tokens(prepared->text).next(token);
   // A savepoint that began the database's transaction would commit it when it is released.
   prepared->reads = sqlite3_stmt_readonly(handle) && !token.is(u"savepoint");
@@ -300,7 +309,8 @@ std::unique_ptr<Prepared> SqliteConnection::prepare_cursor(std::u16string_view t
   return prepared;
 }
 
-// The database knows, and takes HAVING without GROUP BY only for totals.
+// Whether the statement gives a total instead of rows. The database knows, and takes HAVING without GROUP BY only for
+// totals.
 bool SqliteConnection::has_totals(std::u16string_view text, size_t conditions_end) {
   if (text.find(u'(') == text.npos) return false;
   std::u16string with_having(text.substr(0, conditions_end));
@@ -374,6 +384,7 @@ bool SqliteConnection::prepare_change(const Prepared& prepared) {
   return run_plain("begin immediate").ok();
 }
 
+// Runs a statement with its values. `result` gets it if there are rows.
 const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::span<const Value> values,
                                      StatementPtr* result, bool scrolls) {
   if (!prepared) return outcome_;
@@ -392,8 +403,9 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
       *result = std::move(statement);
     }
   } else {
+    // Rows that nobody wants aren't read to their end, unless a change gives them: that can still fail.
     int code = sqlite3_step(handle);
-    while (code == SQLITE_ROW && !prepared->reads) code = sqlite3_step(handle);  // a change can still fail at its end
+    while (code == SQLITE_ROW && !prepared->reads) code = sqlite3_step(handle);
     if (code == SQLITE_DONE || code == SQLITE_ROW) succeed(prepared->counts ? sqlite3_changes64(database_) : 0);
     else fail_here();
     release(std::move(prepared));
@@ -428,7 +440,8 @@ const Outcome& SqliteConnection::open_cursor(std::u16string_view, std::u16string
 const Outcome& SqliteConnection::execute_at(Statement& cursor, std::u16string_view text,
                                             std::span<const Value> values) {
   auto* const statement = dynamic_cast<SqliteStatement*>(&cursor);
-  const std::optional<int64_t> row = statement ? statement->current_row() : std::nullopt;
+  std::optional<int64_t> row;
+  if (statement) row = statement->current_row();
   if (!row) return fail(code_refused, u"The cursor stands on no row of a single table");
   const std::u16string here = positioned_text(text, u"_rowid_ = ?", syntax(text));
   if (here.empty()) return fail(code_refused, own_condition_message);

@@ -47,6 +47,7 @@ std::u16string_view schema_of(const TableName& table) {
 
 // ---- Values
 
+// Up to 15 digits a floating number gives back exactly what was written. Beyond that it is tried.
 std::optional<Value> as_number(const Decimal& value, bool is_divided) {
   const bool few_digits = value.digits() < 1'000'000'000'000'000;
   if (few_digits && (is_divided || value.places() > 0)) return dec_to_double(value);
@@ -164,6 +165,7 @@ bool key_columns(Connection& connection, const TableName& table, std::vector<std
   return true;
 }
 
+// Triggers and calculated columns do, also triggers that only this connection has.
 bool rewrites_rows(Connection& connection, const TableName& table) {
   const std::u16string schema(schema_of(table));
   const Value values[] = {table.name, table.name, table.name, schema};

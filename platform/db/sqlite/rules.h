@@ -14,7 +14,8 @@ std::u16string literal(Connection& connection, const Value& value);
 constexpr bool is_out_of_order(int32_t code) {
   if (code <= 0 || code >= 20'000) return false;  // success, or an error of our own
   const int32_t plain = code & 0xFF;
-  return (plain >= 5 && plain <= 8) || plain == 10 || plain == 11 || plain == 13;
+  if (plain >= 5 && plain <= 8) return true;
+  return plain == 10 || plain == 11 || plain == 13;
 }
 
 const std::vector<TypeEntry>& types();

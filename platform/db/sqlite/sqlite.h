@@ -44,9 +44,10 @@ struct Prepared {
 
 class SqliteConnection;
 
+// A statement that gives rows.
 class SqliteStatement final : public Statement {
  public:
-  // A scrolling one keeps all rows that it has read.
+  // A statement that scrolls keeps all rows that it has read.
   SqliteStatement(SqliteConnection& connection, std::unique_ptr<Prepared> prepared, bool scrolls);
   ~SqliteStatement() override { close(); }
   const Outcome& fetch(Direction direction) override;

@@ -21,6 +21,7 @@ void SqliteStatement::close() {
   connection_ = nullptr;
 }
 
+// Reads the first row, which tells the types of calculated columns.
 bool SqliteStatement::start() {
   ready_ = step();
   if (failure_.status) return false;
@@ -52,6 +53,7 @@ Type SqliteStatement::type_of_first_value(int column) const {
   }
 }
 
+// Moves the database to the next row.
 bool SqliteStatement::step() {
   if (done_) return false;
   sqlite3_stmt* handle = prepared_->handle.get();
@@ -146,6 +148,7 @@ const Outcome& SqliteStatement::deliver_kept() {
   return deliver();
 }
 
+// Gives the row in the kinds that are wanted. The row's id, if the statement asks for it, is the last column.
 const Outcome& SqliteStatement::deliver() {
   on_row_ = true;
   if (prepared_->has_row_id) {
@@ -163,6 +166,7 @@ const Outcome& SqliteStatement::deliver() {
   return connection_->succeed(1);
 }
 
+// An earlier change at this cursor may have given the row another id.
 std::optional<int64_t> SqliteStatement::current_row() const {
   if (!connection_ || !on_row_ || !prepared_->has_row_id) return {};
   const auto moved = moved_.find(row_id_);

@@ -6,6 +6,7 @@ namespace {
 
 constexpr uint32_t motion_jpeg = 'M' | 'J' << 8 | 'P' << 16 | 'G' << 24;
 
+// Chunks have a name of four letters and a length, and lists have further chunks in them.
 struct AviReader {
   Budget& budget;
   int streams = 0;
@@ -36,8 +37,10 @@ struct AviReader {
   bool is_frame(Bytes name) const { return begins_with(name, video + "db") || begins_with(name, video + "dc"); }
 
   void read_stream_header(Input in) {
-    int number = streams++;
-    if (!video.empty() || number > 99 || !begins_with(in.take(20), "vids")) return;
+    const int number = streams;
+    ++streams;
+    if (!video.empty() || number > 99) return;
+    if (!begins_with(in.take(20), "vids")) return;
     video = {char('0' + number / 10), char('0' + number % 10)};
     const uint64_t seconds = in.u32();
     const uint64_t pictures = in.u32();
@@ -51,7 +54,8 @@ struct AviReader {
       if (frames.back().size != format->size) throw Damaged();
     } else {
       budget.pay(format->size);
-      frames.push_back(frames.empty() ? Bitmap(format->size, format->palette[0]) : Bitmap(frames.back()));
+      Bitmap before = frames.empty() ? Bitmap(format->size, format->palette[0]) : frames.back();
+      frames.push_back(std::move(before));
       if (!in.rest().empty()) format->read_pixels(in, frames.back());
     }
     frames.back().delay = delay;

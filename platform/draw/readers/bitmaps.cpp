@@ -121,8 +121,9 @@ DibFormat::DibFormat(Input& in) {
   const bool oldest = length == 12;
   if (!oldest && length < 40) throw Damaged();
   Input header(in.take(length - 4));
-  size.width = oldest ? header.u16() : int32_t(header.u32());
-  size.height = oldest ? header.u16() : int32_t(header.u32());
+  const size_t side_bytes = oldest ? 2 : 4;
+  size.width = int32_t(header.number(side_bytes));
+  size.height = int32_t(header.number(side_bytes));
   if (size.height < 0 && size.height != INT32_MIN) {
     size.height = -size.height;
     top_down = true;
@@ -155,6 +156,7 @@ DibFormat::DibFormat(Input& in) {
   for (uint32_t i = 0; i < colors; ++i) palette[i] = opaque | in.number(oldest ? 3 : 4);
 }
 
+// Each way of storing pixels goes only with some numbers of bits.
 void DibFormat::read_pixels(Input& in, Bitmap& bitmap) const {
   const bool is_runs = (compression == 1 && bits == 8) || (compression == 2 && bits == 4);
   if (is_runs) return read_runs(*this, in, bitmap);
@@ -187,12 +189,12 @@ ImageRef read_bmp(Bytes file, Budget& budget) {
 // Of several sizes, the one of 32 pixels or the next larger, with the most colours.
 ImageRef read_icon(Bytes file, Budget& budget) {
   Input in(file);
-  bool cursor = in.u32() >> 16 == 2;
+  const bool is_cursor = in.u32() >> 16 == 2;
   Bytes best;
   Point hot_spot;
   std::pair<int32_t, size_t> best_rank{INT32_MIN, 0};
   for (uint32_t count = in.u16(); count > 0; --count) {
-    int32_t side = uint8_t(in.u8() - 1) + 1;
+    int32_t side = uint8_t(in.u8() - 1) + 1;  // 0 stands for 256
     in.take(3);
     Point spot{in.u16(), in.u16()};
     const uint32_t length = in.u32();
@@ -200,11 +202,12 @@ ImageRef read_icon(Bytes file, Budget& budget) {
     Input whole(file);
     whole.take(offset);
     Bytes entry = whole.take(length);
-    const std::pair rank{side >= 32 ? 32 - side : side - 1000, entry.size()};
+    const int32_t by_size = side >= 32 ? 32 - side : side - 1000;  // smaller ones come last
+    const std::pair rank{by_size, entry.size()};
     if (rank <= best_rank) continue;
     best_rank = rank;
     best = entry;
-    if (cursor) hot_spot = spot;
+    if (is_cursor) hot_spot = spot;
   }
   std::vector<Bitmap> frames;
   if (begins_with(best, "\x89PNG")) frames.push_back(read_with_pixbuf(best, "png", budget));

@@ -10,6 +10,7 @@ namespace {
 
 Size size_of(GdkPixbuf* picture) { return {gdk_pixbuf_get_width(picture), gdk_pixbuf_get_height(picture)}; }
 
+// gdk-pixbuf has three or four bytes for a pixel, which aren't premultiplied.
 Bitmap bitmap_of(GdkPixbuf* picture, double opacity = 1) {
   Bitmap bitmap(size_of(picture));
   const int channels = gdk_pixbuf_get_n_channels(picture);
@@ -72,6 +73,7 @@ std::optional<Bitmap> render_svg(const std::string& path, Size size, double opac
   return bitmap_of(picture.get(), opacity);
 }
 
+// The name of a file says nothing here: many are wrong.
 ImageRef Image::decode(Bytes file, int64_t pixel_limit) {
   using namespace std::string_view_literals;
   Budget budget(pixel_limit);

@@ -87,6 +87,7 @@ std::vector<int32_t> row_order(int32_t height, bool interlaced) {
   return rows;
 }
 
+// What has been read of a file so far.
 struct GifReader {
   // Told in front of a frame.
   struct Control {
@@ -104,6 +105,7 @@ struct GifReader {
   uint32_t plays = 1;
   std::vector<Bitmap> frames;
 
+  // Of the extensions, two matter: what holds for the next frame, and how often all are shown.
   void read_extension() {
     uint8_t kind = in.u8();
     std::vector<uint8_t> data = read_blocks(in);
@@ -118,6 +120,7 @@ struct GifReader {
     }
   }
 
+  // After the frame, its patch stays, is cleared, or gives way to what was there before.
   void read_frame() {
     Rect patch{in.u16(), in.u16(), in.u16(), in.u16()};
     uint8_t flags = in.u8();

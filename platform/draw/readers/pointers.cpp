@@ -3,6 +3,7 @@
 
 namespace kx::draw {
 
+// Of several pictures in that size, the first one, which stands still.
 Bitmap read_pointer(Bytes file, int32_t side, Budget& budget) {
   constexpr uint32_t picture = 0xFFFD0002;
   Input header(file);

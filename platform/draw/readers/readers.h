@@ -20,6 +20,7 @@ class Input {
     rest_ = rest_.subspan(count);
     return taken;
   }
+  // Of up to four bytes, the lowest first.
   uint32_t number(size_t bytes) {
     uint32_t value = 0;
     for (int shift = 0; uint8_t byte : take(bytes)) {

@@ -10,10 +10,11 @@ namespace {
 
 constexpr int32_t click_distance = 4;  // pixels
 
-int32_t distance(Point a, Point b) { return std::max(std::abs(a.x - b.x), std::abs(a.y - b.y)); }
+int32_t pixels_between(Point a, Point b) { return std::max(std::abs(a.x - b.x), std::abs(a.y - b.y)); }
 
 }  // namespace
 
+// The outline begins where the group is, so that it seems to be lifted out of its bar.
 BarDrag::BarDrag(Ref<ToolSet> set, Ref<ToolGroup> group, Point at, std::function<void()> give_up)
     : set_(std::move(set)), group_(std::move(group)), target_(group_->place->alignment) {
   const ToolBar& bar = *group_->place->bar;
@@ -55,9 +56,10 @@ Size BarDrag::shape(Alignment where) const {
   return is_upright(where) ? Size{m.row.width, length} : Size{length, m.row.height};
 }
 
+// Over another edge, the outline takes the shape that the bar would have there.
 void BarDrag::move(Point on_screen) {
   const Point at = set_->frame().from_screen(on_screen);
-  if (distance(at, first_) >= click_distance) moved_ = true;
+  if (pixels_between(at, first_) >= click_distance) moved_ = true;
   if (!moved_) return;
   const std::optional<Alignment> zone = zone_at(at);
   if (zone && zone != target_) {
@@ -72,10 +74,11 @@ void BarDrag::move(Point on_screen) {
   desktop().set_overlay(set_->frame(), [shown](Canvas& canvas) { look::drag_outline(canvas, shown); });
 }
 
+// A bar that was only clicked stays, and outside the frame there is no place for it.
 void BarDrag::drop(Point on_screen) {
   move(on_screen);
   desktop().set_overlay(set_->frame(), {});
-  const bool was_a_click = distance(last_, first_) < click_distance;
+  const bool was_a_click = pixels_between(last_, first_) < click_distance;
   if (was_a_click || set_->group(group_->id) != group_) return;
   if (!zone_at(last_)) {
     beep();

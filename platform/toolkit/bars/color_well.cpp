@@ -42,6 +42,7 @@ constexpr Swatch desktop_swatches[] = {
     {visited_link_color, u"Visited link", 'L'}, {see_through_color | rgb_part, u"Transparent", 'N'}};
 // clang-format on
 
+// 0 for a plain colour.
 char16_t letter_of(int32_t value) {
   if (value & custom_color) return u'C';
   const auto found = std::ranges::find(desktop_swatches, value, &Swatch::value);
@@ -84,11 +85,13 @@ ColorWell::ColorWell(int32_t current, bool with_transparent, std::function<void(
     if (with_transparent || !(swatch.value & see_through_color)) add(swatch);
 
   const auto found = std::ranges::find(values_, current);
-  selected_ = found == values_.end() ? 0 : int32_t(found - values_.begin());
+  selected_ = 0;
+  if (found != values_.end()) selected_ = int32_t(found - values_.begin());
   cell_size_ = {20, 20};
   columns_ = 10;
 }
 
+// The swatch stands on a button.
 void ColorWell::paint_cell(Canvas& canvas, size_t cell, Rect bounds, unsigned state) const {
   look::toolbar_button(canvas, bounds, state);
   paint_swatch(canvas, bounds.inset(3), values_[cell]);

@@ -20,6 +20,7 @@ Ref<MenuItem> make_menu(const ToolSet& set, const ToolGroup& clicked) {
     own.remove_prefix(std::min(own.size(), part.size() + 1));
   }
 
+  // The bars, the places for this one, and the settings of all.
   const auto menu = std::make_shared<MenuItem>();
   const auto add = [&](int id, bool on) { menu->add(uint16_t(id), names[id - first_alignment])->checked = on; };
   for (const Ref<ToolGroup>& group : set.groups())
@@ -37,6 +38,7 @@ Ref<MenuItem> make_menu(const ToolSet& set, const ToolGroup& clicked) {
   return menu;
 }
 
+// The application answers for customizing and for new bars; all else the set does itself.
 void carry_out(ToolSet& set, const ToolGroup& clicked, uint16_t entry) {
   switch (entry) {
     case texts: return set.show_text(!set.text_mode());

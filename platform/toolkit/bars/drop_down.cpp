@@ -14,7 +14,9 @@ class ChoiceGrid final : public GridPopup {
     for (const Ref<ToolItem>& choice : group_->choices_of(*button_)) {
       if (!choice->visible) continue;
       choices_.push_back(choice);
-      cells_.push_back({set_->tips_mode() ? without_mnemonic(choice->tip()) : u"", choice->enabled});
+      std::u16string tip;
+      if (set_->tips_mode()) tip = without_mnemonic(choice->tip());
+      cells_.push_back({tip, choice->enabled});
     }
     cell_size_ = set_->metrics().button;
     columns_ = button_->columns;
@@ -30,6 +32,7 @@ class ChoiceGrid final : public GridPopup {
     set_->tell_selected(current);
   }
 
+  // The button shows the choice from now on. A palette also stays down.
   void chosen(size_t cell) override {
     button_->current = choices_[cell];
     if (button_->changed) button_->changed(*button_);
@@ -85,6 +88,7 @@ void ToolSet::open_drop_down(const ToolGroup& of, const Ref<ToolItem>& item, Rec
   popup->open(*of.place->bar, button, sides[size_t(of.place->alignment)]);
 }
 
+// A press on the button of an open drop-down only closes it, so the caller asks whose it was.
 bool ToolSet::close_drop_down(const ToolItem* of) {
   const Ref<GridPopup> popup = drop_down_.lock();
   if (!popup || popup->ended()) return false;

@@ -18,7 +18,8 @@ constexpr int32_t usual_buttons = 6;
 template <class Lay>
 Size wrap(const ToolGroup& group, const ToolMetrics& m, int32_t width, const Lay& lay) {
   const int32_t left = edge + m.gap;
-  const int32_t limit = left + (width ? width - 2 * left : usual_buttons * m.button.width);
+  const int32_t room = width ? width - 2 * left : usual_buttons * m.button.width;
+  const int32_t limit = left + room;
   Point at{left, edge + caption_height + around_buttons};
   int32_t right = left + m.button.width;
   int32_t space = 0;
@@ -26,7 +27,8 @@ Size wrap(const ToolGroup& group, const ToolMetrics& m, int32_t width, const Lay
     if (item->visible) space += item->space * m.separator;
     if (!item->in_bar()) continue;
     const int32_t needed = m.width_of(*item);
-    if (at.x > left && at.x + space + needed > limit) at = {left, at.y + m.button.height + row_gap};
+    const bool row_full = at.x > left && at.x + space + needed > limit;
+    if (row_full) at = {left, at.y + m.button.height + row_gap};
     if (at.x > left) at.x += space;
     space = 0;
     lay(*item, Rect{at.x, at.y, needed, m.button.height});
@@ -68,6 +70,7 @@ bool FloatingBar::lay_out(ToolGroup& group) {
   return differs;
 }
 
+// The one that is shown in this place, as long as the bar belongs to it.
 std::vector<Ref<ToolGroup>> FloatingBar::groups() const {
   const Ref<BarPlace> place = place_.lock();
   if (!place || place->bar.get() != this || place->shown.expired()) return {};
@@ -76,6 +79,7 @@ std::vector<Ref<ToolGroup>> FloatingBar::groups() const {
 
 Rect FloatingBar::caption() const { return client().inset(edge).cut_top(caption_height).moved(0, -1); }
 
+// A frame with a title and a close box around the buttons.
 void FloatingBar::paint(Canvas& canvas) {
   const auto frame = std::dynamic_pointer_cast<Window>(parent());
   const Color ink = look::child_frame(canvas, client(), frame && frame->caption_active());
@@ -96,6 +100,7 @@ void FloatingBar::paint(Canvas& canvas) {
   }
 }
 
+// Only the sides can be pulled: the height follows from the width.
 FloatingBar::Part FloatingBar::part_at(Point at) const {
   if (!client().contains(at)) return Part::inside;
   if (close_box().contains(at)) return Part::close;
@@ -111,6 +116,7 @@ Cursor FloatingBar::cursor_at(Point at) const {
   return {on_edge ? "ew-resize" : "default"};
 }
 
+// The frame's own parts come first; the buttons and the caption are any bar's.
 void FloatingBar::on_mouse(const Mouse& mouse) {
   const Part part = mouse.action == Mouse::leave ? Part::inside : part_at(mouse.at);
   if (part != hot_part_) {

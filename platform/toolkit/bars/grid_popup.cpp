@@ -10,6 +10,7 @@ constexpr int32_t around_cells = 2;
 
 }  // namespace
 
+// With as many columns as are wanted, unless the screen is too narrow.
 void GridPopup::open(Widget& owner, Rect button, look::Direction side) {
   const auto count = int32_t(cells_.size());
   const int32_t most_columns = desktop().work_area(button).width / cell_size_.width - 1;
@@ -23,21 +24,26 @@ void GridPopup::open(Widget& owner, Rect button, look::Direction side) {
 }
 
 Rect GridPopup::bounds_of(int32_t cell) const {
-  return {around_cells + cell % columns_ * cell_size_.width, around_cells + cell / columns_ * cell_size_.height,
-          cell_size_.width, cell_size_.height};
+  const int32_t column = cell % columns_;
+  const int32_t row = cell / columns_;
+  return {around_cells + column * cell_size_.width, around_cells + row * cell_size_.height, cell_size_.width,
+          cell_size_.height};
 }
 
+// -1: beside all cells.
 int32_t GridPopup::cell_at(Point at) const {
   for (int32_t cell = 0; size_t(cell) < cells_.size(); ++cell)
     if (bounds_of(cell).contains(at)) return cell;
   return -1;
 }
 
+// Only a cell that can be chosen lights up.
 void GridPopup::paint(Canvas& canvas) {
   look::popup(canvas, client());
   for (int32_t cell = 0; size_t(cell) < cells_.size(); ++cell) {
-    const bool hot = cell == hot_ && can_choose(cell);
-    const unsigned state = look::when(hot, look::hot) | look::when(cell == selected_, look::pressed);
+    unsigned state = look::normal;
+    if (cell == hot_ && can_choose(cell)) state |= look::hot;
+    if (cell == selected_) state |= look::pressed;
     paint_cell(canvas, size_t(cell), bounds_of(cell), state);
   }
 }
@@ -48,6 +54,7 @@ std::u16string GridPopup::tip_at(Point at) const {
   return cells_[size_t(cell)].tip;
 }
 
+// The choice is shown at once, and told as the current one.
 void GridPopup::select(int32_t cell) {
   if (!can_choose(cell)) return;
   selected_ = cell;
@@ -64,6 +71,7 @@ void GridPopup::choose(int32_t cell) {
   if (can_choose(cell)) chosen(size_t(cell));
 }
 
+// While the button is held, the cell under the pointer is selected, and the release chooses it.
 void GridPopup::on_mouse(const Mouse& mouse) {
   const int32_t cell = mouse.action == Mouse::leave ? -1 : cell_at(mouse.at);
   if (cell != hot_) {

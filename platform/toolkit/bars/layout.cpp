@@ -6,8 +6,8 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t end_margin = 3;
-constexpr int32_t bottom_margin = 2;
+constexpr int32_t end_margin = 3;     // pixels behind the last item of a group
+constexpr int32_t bottom_margin = 2;  // below the rows at the foot of the frame
 
 // Gives where the group ends. A row is laid out from the left, or from the top; `across` is where it begins.
 int32_t lay_out_group(ToolGroup& group, const ToolMetrics& m, int32_t across) {
@@ -134,6 +134,7 @@ void ToolSet::lay_out_edge(Alignment edge, Rect& rest) {
     return;
   }
 
+  // `thickness` grows with each row, and `taken` is how much of the row is full.
   const int32_t row_size = is_upright(edge) ? metrics_.row.width : metrics_.row.height;
   int32_t thickness = edge == Alignment::bottom ? bottom_margin : 0;
   int32_t row = -1;
@@ -172,7 +173,8 @@ void ToolSet::lay_out() {
   const Ref<ToolSet> kept = shared_from_this();
   const std::vector<Ref<ToolGroup>> all = groups_;
   const auto wanted = [&](const Ref<ToolGroup>& g) {
-    return !hidden_ && !frame_->ending() && g->place->visible && active(*g);
+    if (hidden_ || frame_->ending()) return false;
+    return g->place->visible && active(*g);
   };
   // A group takes over the bar of one that leaves the same place.
   for (const Ref<ToolGroup>& group : all) group->place->shown.reset();
@@ -183,6 +185,7 @@ void ToolSet::lay_out() {
   for (const Ref<ToolGroup>& group : all)
     if (wanted(group) && !group->place->bar) put_in(*group);
 
+  // The rows take their room from the edges of the frame, and the client has the rest.
   const Insets before = std::exchange(docked_, {});
   Rect rest = area();
   for (const Alignment edge : {Alignment::top, Alignment::bottom, Alignment::left, Alignment::right})

@@ -19,6 +19,7 @@ constexpr int32_t grip_size = 10;
 ToolBar::ToolBar(Ref<ToolSet> set, Alignment alignment) : set_(std::move(set)), alignment_(alignment) {}
 ToolBar::~ToolBar() = default;
 
+// The set has placed the bar and its groups.
 void ToolBar::laid_out() {
   set_right_to_left(set_->frame().right_to_left());
   set_visible(true);
@@ -32,6 +33,7 @@ Rect ToolBar::as_seen(Rect r) const {
 
 // ---- What lies where
 
+// All items that can be seen, in their order.
 std::vector<ToolBar::Spot> ToolBar::spots() const {
   std::vector<Spot> all;
   for (const Ref<ToolGroup>& group : groups())
@@ -40,6 +42,7 @@ std::vector<ToolBar::Spot> ToolBar::spots() const {
   return all;
 }
 
+// In a group but on no item, a press takes hold of the group.
 ToolBar::Spot ToolBar::spot_at(Point at) const {
   for (const Ref<ToolGroup>& group : groups()) {
     if (!as_seen(group->place->bounds).contains(at)) continue;
@@ -70,13 +73,15 @@ Ref<ToolGroup> ToolBar::nearest_group(Point at) const {
 
 // ---- Painting
 
+// A line parts the bar from the rest of the frame.
 void ToolBar::paint(Canvas& canvas) {
   Rect all = client();
   canvas.fill(look::cut(all, look::opposite(direction_of(alignment_)), 1), look::light);
   for (const Ref<ToolGroup>& group : groups()) {
     Rect bounds = group->place->bounds;
     if (set_->user_control) {
-      const Rect grip = is_upright(alignment_) ? bounds.cut_top(grip_size + 2) : bounds.cut_left(grip_size);
+      const bool upright = is_upright(alignment_);
+      const Rect grip = upright ? bounds.cut_top(grip_size + 2) : bounds.cut_left(grip_size);
       look::toolbar_grip(canvas, as_seen(grip));
     }
     paint_items(canvas, *group);
@@ -118,6 +123,7 @@ std::u16string ToolBar::tip_at(Point at) const {
   return without_mnemonic(item->face().tip());
 }
 
+// The pointer has come to another item, or left them all.
 void ToolBar::hover(const Ref<ToolItem>& item) {
   if (item == hot_) return;
   hot_ = item;
@@ -175,6 +181,7 @@ void ToolBar::press(const Mouse& mouse) {
   else set_->tell(BarNotice::pressed, group->id, ref());
 }
 
+// Scripts may bring the menu item up to date first, which may take the button away.
 void ToolBar::press_item(const Spot& spot) {
   stop_timer(tip_timer);
   tip_shown_ = false;
@@ -193,7 +200,7 @@ void ToolBar::press_item(const Spot& spot) {
   set_->tell_selected(spot.item.get());
 }
 
-// Also while the pointer leaves the pressed item and comes back.
+// The pressed item comes up while the pointer leaves it, and goes down again.
 void ToolBar::show_pressed(bool down) {
   if (refused_ || !pressed_.item) return;
   ToolItem& item = *pressed_.item;
@@ -206,6 +213,7 @@ void ToolBar::show_pressed(bool down) {
   invalidate();
 }
 
+// A click counts when the button is let go of where it was pressed. Some items stay down.
 void ToolBar::release(Point at) {
   if (const std::unique_ptr<BarDrag> drag = std::move(drag_)) {
     release_mouse();
@@ -260,6 +268,7 @@ void ToolBar::drop_down(const Spot& spot) {
   set_->open_drop_down(*spot.group, spot.item, as_seen(spot.item->bounds).moved(to_screen({})));
 }
 
+// The frame hears of the press first.
 void ToolBar::begin_drag(const Ref<ToolGroup>& group, Point at) {
   if (!set_->user_control) return;
   set_->tell(BarNotice::pressed, group->id, ref());

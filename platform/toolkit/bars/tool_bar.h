@@ -8,6 +8,7 @@ namespace kx::ui {
 
 class BarDrag;
 
+// The groups of a bar come and go with each layout; it keeps none of them.
 class ToolBar : public Widget {
  public:
   ToolBar(Ref<ToolSet>, Alignment);

@@ -26,14 +26,13 @@ Ref<ToolGroup> ToolSet::add_group(uint32_t owner, bool of_frame, uint16_t slot, 
     if (other->slot == slot && may_share) added->place = other->place;
   }
   if (!added->place) {
-    const int32_t row = wanted.row < 0 ? next_row(wanted.alignment) : wanted.row;
     added->place = std::make_shared<BarPlace>(wanted);
-    added->place->row = row;
+    if (wanted.row < 0) added->place->row = next_row(wanted.alignment);
   }
   return groups_.emplace_back(added);
 }
 
-// Their widgets end with them. A place whose last group goes leaves its bar.
+// The widgets of a group end with it. A place whose last group goes leaves its bar.
 void ToolSet::remove_groups(const std::function<bool(const ToolGroup&)>& which) {
   const std::vector<Ref<ToolGroup>> all = groups_;
   std::erase_if(groups_, [&](const Ref<ToolGroup>& group) { return which(*group); });
@@ -85,13 +84,16 @@ int32_t ToolSet::next_row(Alignment edge) const {
   return row;
 }
 
+// By a person or a script; `notify` says whether the frame is told.
 void ToolSet::show(const ToolGroup& group, bool visible, bool notify) {
   if (visible == group.place->visible) return;
   group.place->visible = visible;
-  if (notify && active(group)) note(visible ? BarNotice::shown : BarNotice::hidden, group.id);
+  const BarNotice notice = visible ? BarNotice::shown : BarNotice::hidden;
+  if (notify && active(group)) note(notice, group.id);
   lay_out();
 }
 
+// A hidden group only remembers where it would be.
 void ToolSet::move(const ToolGroup& group, Alignment to) {
   BarPlace& place = *group.place;
   if (to == place.alignment || to > Alignment::floating) return;
@@ -116,6 +118,7 @@ void ToolSet::dock(const ToolGroup& group, Alignment edge, int32_t row, int32_t 
   lay_out();
 }
 
+// With `insert`, the groups from that row on move one further, as if the group came there anew.
 void ToolSet::set_row(const ToolGroup& group, int32_t row, int32_t offset, bool insert) {
   BarPlace& place = *group.place;
   row = std::max(row, 0);
@@ -129,6 +132,7 @@ void ToolSet::set_row(const ToolGroup& group, int32_t row, int32_t offset, bool 
   lay_out();
 }
 
+// A group that floats already is only moved.
 void ToolSet::float_at(const ToolGroup& group, Rect bounds) {
   BarPlace& place = *group.place;
   if (place.alignment != Alignment::floating) take_out(place);
@@ -231,9 +235,11 @@ void ToolSet::note_place(const ToolGroup& group) {
   note(notices[size_t(group.place->alignment)], id);
 }
 
+// The frame knows by the handle in lparam which bar it is about.
 void ToolSet::tell(BarNotice notice, uint16_t value, const Ref<Widget>& bar) {
-  const Widget& sender = bar && !bar->ended() ? *bar : *frame_;
-  frame_->send(WM_COMMAND, uint32_t(pack_words(value, int32_t(notice))), int32_t(sender.handle()));
+  uint32_t sender = frame_->handle();
+  if (bar && !bar->ended()) sender = bar->handle();
+  frame_->send(WM_COMMAND, uint32_t(pack_words(value, int32_t(notice))), int32_t(sender));
 }
 
 }  // namespace kx::ui

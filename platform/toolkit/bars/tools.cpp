@@ -12,6 +12,7 @@ Ref<ToolItem> ToolGroup::add(uint16_t command, std::u16string_view text, draw::I
       ToolItem{.command = command, .text = std::u16string(text), .picture = std::move(picture)}));
 }
 
+// Without any order, items stay as they were added.
 void ToolGroup::sort() {
   if (std::ranges::none_of(items, [](const Ref<ToolItem>& item) { return item->visible && item->order; })) return;
   std::ranges::stable_sort(items, {}, [](const Ref<ToolItem>& item) { return std::pair(item->order, item->command); });
@@ -53,7 +54,8 @@ const Font& ToolMetrics::label_font() {
 
 int32_t ToolMetrics::width_of(const ToolItem& item) const {
   if (item.widget) return item.widget->bounds().width + 6;
-  return button.width + (item.drops() ? drop_width : 0);
+  if (item.drops()) return button.width + drop_width;
+  return button.width;
 }
 
 namespace {
@@ -65,6 +67,7 @@ void paint_picture(Canvas& canvas, const draw::Image& picture, Rect room, bool d
   canvas.image(picture, room.middle(width, height), 0, disabled);
 }
 
+// The narrow part with the arrow, beside the button.
 void paint_drop_part(Canvas& canvas, const ToolItem& item, Rect part, unsigned state) {
   state |= look::when(!item.enabled, look::disabled);
   look::toolbar_button(canvas, part, state);

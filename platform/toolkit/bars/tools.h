@@ -79,7 +79,7 @@ struct BarPlace {
   Rect bounds;  // in the bar
 };
 
-// One toolbar of one window.
+// A toolbar of a window.
 struct ToolGroup {
   uint16_t id = 0;     // 500 to 599
   uint32_t owner = 0;  // the handle of the window

@@ -15,7 +15,7 @@ constexpr uint32_t first_turn = 400;
 constexpr uint32_t next_turns = 150;
 constexpr uint32_t turning_timer = 1;
 
-// The same day of another month, or its last one.
+// That day of another month, or the last one there.
 Day moved(Day day, int32_t months) {
   const time::year_month_day date = time::year_month_day(day) + time::months(months);
   if (date.ok()) return Day(date);
@@ -24,6 +24,7 @@ Day moved(Day day, int32_t months) {
 
 }  // namespace
 
+// At first today is selected and shown.
 Calendar::Calendar() {
   caret_ = today();
   anchor_ = caret_;
@@ -37,12 +38,14 @@ Calendar::Month Calendar::month_of(Day day) {
   return date.year() / date.month();
 }
 
+// An application may have set another day.
 Day Calendar::today() const {
   if (today_) return *today_;
   const DateTime now = datetime_now();
   return time::year(now.year + 1900) / (now.month + 1) / now.day;
 }
 
+// Values from scripts are cut to what makes sense, and the selection to what may be selected.
 void Calendar::set_style(const Style& style) {
   style_ = style;
   style_.first_weekday = std::clamp(style.first_weekday, 0, 6);
@@ -55,6 +58,7 @@ void Calendar::set_style(const Style& style) {
 
 // ---- Bold days
 
+// For days that repeat, each month has a mask of bits. The others are kept by date.
 void Calendar::set_bold(Day day, bool on, Repeat repeat) {
   const time::year_month_day date(day);
   const uint32_t bit = 1u << (unsigned(date.day()) - 1);
@@ -83,10 +87,12 @@ bool Calendar::bold(Day day) const {
 
 // ---- What is shown
 
+// Without limits, all years that dates can have.
 Calendar::Days Calendar::allowed() const {
   return limits_.value_or(Days{time::year(1) / 1 / 1, time::year(9999) / 12 / 31});
 }
 
+// With whole weeks, also the days of other months that are seen.
 Calendar::Days Calendar::shown(bool whole_weeks) const {
   if (whole_weeks) return {sheet(0).start, sheet(months() - 1).start + days(7 * weeks - 1)};
   return {first_ / 1, (first_ + time::months(months() - 1)) / time::last};
@@ -99,15 +105,18 @@ void Calendar::show_from(Month month) {
   invalidate();
 }
 
+// Scrolls as little as is needed.
 void Calendar::show(Day day) {
   const Month month = month_of(day);
   show_from(std::clamp(first_, month - time::months(months() - 1), month));
 }
 
+// By pages, of as many months as the style says.
 void Calendar::turn(int32_t pages) {
+  constexpr int32_t all_months = 120'000;  // of 10,000 years
   const int32_t page = style_.scroll_rate ? style_.scroll_rate : months();
   const int32_t way = std::clamp(pages, -2, 2) * page;
-  show_from(first_ + time::months(std::clamp(way, -120'000, 120'000)));
+  show_from(first_ + time::months(std::clamp(way, -all_months, all_months)));
 }
 
 // ---- Selecting
@@ -122,12 +131,14 @@ bool Calendar::select(Days wanted) {
   return true;
 }
 
+// Moves the selection and the months into them.
 void Calendar::set_limits(Days limits) {
   limits_ = limits;
   for (Day* day : {&anchor_, &caret_}) *day = std::clamp(*day, limits.first, limits.last);
   show_from(first_);
 }
 
+// The parent hears of it only if other days are selected now.
 void Calendar::choose(Day day, bool extend, bool scroll) {
   const Days before = selection();
   const days reach(style_.most_days - 1);
@@ -143,9 +154,10 @@ void Calendar::choose(Day day, bool extend, bool scroll) {
 
 // ---- Input
 
+// The caret moves by days, weeks, months and years.
 bool Calendar::on_key(Key key) {
   if (key.with.alt) return false;
-  const int32_t page = key.with.control ? 12 : 1;
+  const int32_t page = key.with.control ? 12 : 1;  // months
   Day to = caret_;
   switch (key.code) {
     case key_left: to -= days(1); break;
@@ -154,8 +166,14 @@ bool Calendar::on_key(Key key) {
     case key_down: to += days(7); break;
     case key_page_up: to = moved(to, -page); break;
     case key_page_down: to = moved(to, page); break;
-    case key_home: to = key.with.control ? shown(false).first : Day(month_of(to) / 1); break;
-    case key_end: to = key.with.control ? shown(false).last : Day(month_of(to) / time::last); break;
+    case key_home:
+      if (key.with.control) to = shown(false).first;
+      else to = month_of(to) / 1;
+      break;
+    case key_end:
+      if (key.with.control) to = shown(false).last;
+      else to = month_of(to) / time::last;
+      break;
     default: return false;
   }
   choose(to, key.with.shift);
@@ -188,6 +206,7 @@ void Calendar::on_mouse(const Mouse& mouse) {
   }
 }
 
+// The months go on turning while the pointer stays on the arrow that is held.
 void Calendar::on_timer(uint32_t) {
   start_timer(turning_timer, next_turns);
   if (hot_.kind == pressed_) turn(pressed_ == Spot::back ? -1 : 1);

@@ -8,6 +8,7 @@
 
 namespace kx::ui {
 
+// The selection is a stretch between an anchor and a caret, often of one day.
 class Calendar : public Widget {
  public:
   using Day = std::chrono::sys_days;
@@ -49,7 +50,7 @@ class Calendar : public Widget {
   void set_style(const Style&);
   Size natural_size() const;  // with one month and the border
 
-  // These tell nobody.
+  // Changes by a program are told to nobody.
   Days selection() const { return {std::min(anchor_, caret_), std::max(anchor_, caret_)}; }
   bool select(Days);  // and shows them. False: too many, or beyond the limits
   const std::optional<Days>& limits() const { return limits_; }
@@ -89,6 +90,7 @@ class Calendar : public Widget {
     int32_t columns;
     Rect cell(int32_t column, int32_t row) const;  // row 0 has the names, column -1 the weeks' numbers; may be empty
   };
+  // What can be pointed at: a day, the arrows that turn back and on, and the line with today's date.
   struct Spot {
     enum Kind : uint8_t { nothing, day, back, on, today } kind = nothing;
     Day date = {};
@@ -114,7 +116,7 @@ class Calendar : public Widget {
   void show_from(Month);
   void show(Day);
   void turn(int32_t pages);
-  void choose(Day, bool extend, bool scroll = true);
+  void choose(Day, bool extend, bool scroll = true);  // by a person, and the parent is told
 
   Colors colors_;
   Style style_;

@@ -12,7 +12,7 @@ namespace time = std::chrono;
 using Day = Calendar::Day;
 using time::days;
 
-constexpr int32_t beside_days = 4;
+constexpr int32_t beside_days = 4;  // pixels
 constexpr int32_t title_extra = 6;
 constexpr int32_t most_months = 12;
 constexpr draw::Label centered{.align = draw::Align::center, .ellipsis = false};
@@ -25,6 +25,7 @@ Font heavier(Font font, int16_t weight) {
   return font;
 }
 
+// As the country writes dates.
 std::u16string date_text(const DisplayFormat& format, time::year_month_day date) {
   DateTime value;
   datetime_set(value, int(date.year()), int(unsigned(date.month())), int(unsigned(date.day())));
@@ -38,6 +39,7 @@ std::u16string title_of(Calendar::Month month) {
   return date_text(format, month / 1);
 }
 
+// In the user's language.
 const std::u16string& today_word() {
   static const std::u16string word = country_today();
   return word;
@@ -57,14 +59,17 @@ int32_t week_number(Day first_of_week) {
 
 // ---- Measures
 
+// Wide enough for bold digits.
 Size Calendar::cell_size() const {
   const int32_t width = draw::measure(u"00", heavier(font(), 700)).width;
   return {width + std::max(width * 3 / 4, 8), draw::metrics(font()).height + 4};
 }
 
+// Of one month: the days with the weeks' numbers at the side, and two rows for the title and the names.
 Size Calendar::sheet_size() const {
   const auto [width, height] = cell_size();
-  return {(7 + style_.week_numbers) * width + 2 * beside_days, (weeks + 2) * height + title_extra + beside_days};
+  const int32_t columns = style_.week_numbers ? 8 : 7;
+  return {columns * width + 2 * beside_days, (weeks + 2) * height + title_extra + beside_days};
 }
 
 Size Calendar::natural_size() const {
@@ -74,6 +79,7 @@ Size Calendar::natural_size() const {
   return {width + around.left + around.right, height + today_height + around.top + around.bottom};
 }
 
+// Shows as many months as fit. If the caret was seen before, it still is.
 void Calendar::restyled() {
   const auto [width, height] = sheet_size();
   const bool caret_shown = shown(false).contains(caret_);
@@ -83,9 +89,14 @@ void Calendar::restyled() {
   else show_from(first_);
 }
 
-Rect Calendar::today_line() const { return client().cut_bottom(style_.today_line ? cell_size().height : 0); }
+// Of no height while it isn't shown.
+Rect Calendar::today_line() const {
+  const int32_t height = style_.today_line ? cell_size().height : 0;
+  return client().cut_bottom(height);
+}
 
 Rect Calendar::Sheet::cell(int32_t column, int32_t row) const {
+  // Where a column or row begins: the width is shared out to the pixel.
   const auto x = [&](int32_t c) { return grid.x + grid.width * (c + columns - 7) / columns; };
   const auto y = [&](int32_t r) { return grid.y + grid.height * r / (weeks + 1); };
   const Rect cell{x(column), y(row), x(column + 1) - x(column), y(row + 1) - y(row)};
@@ -95,9 +106,12 @@ Rect Calendar::Sheet::cell(int32_t column, int32_t row) const {
 
 // A month begins with at least one day of the one before, so that a click can lead there.
 Calendar::Sheet Calendar::sheet(int32_t index) const {
-  Sheet s{.month = first_ + time::months(index), .columns = 7 + style_.week_numbers};
+  Sheet s{.month = first_ + time::months(index), .columns = style_.week_numbers ? 8 : 7};
   const Day eve = Day(s.month / 1) - days(1);
-  s.start = eve - (time::weekday(eve) - time::weekday(unsigned(style_.first_weekday + 1)));
+  const time::weekday first_of_week(unsigned(style_.first_weekday + 1));
+  s.start = eve - (time::weekday(eve) - first_of_week);
+
+  // The part of the client area for this month, then the title and the grid in that.
   const int32_t width = client().width;
   const int32_t height = today_line().y;
   const int32_t column = index % columns_;
@@ -115,8 +129,10 @@ Calendar::Sheet Calendar::sheet(int32_t index) const {
   return s;
 }
 
+// At the outer ends of the first row of months.
 Rect Calendar::arrow(bool back) const {
-  Rect title = sheet(back ? 0 : columns_ - 1).title.inset(beside_days, 2);
+  const int32_t outermost = back ? 0 : columns_ - 1;
+  Rect title = sheet(outermost).title.inset(beside_days, 2);
   return back ? title.cut_left(cell_size().width) : title.cut_right(cell_size().width);
 }
 
@@ -135,10 +151,14 @@ void Calendar::each_day(int32_t index, const Visit& visit) const {
   }
 }
 
+// What can be pressed there.
 Calendar::Spot Calendar::spot_at(Point p) const {
   if (arrow(true).contains(p)) return {Spot::back};
   if (arrow(false).contains(p)) return {Spot::on};
-  if (today_line().contains(p)) return {allowed().contains(today()) ? Spot::today : Spot::nothing};
+  if (today_line().contains(p)) {
+    if (allowed().contains(today())) return {Spot::today};
+    return {};
+  }
   Spot found;
   for (int32_t index = 0; index < months(); ++index)
     each_day(index, [&](Day day, Rect cell, bool) {
@@ -149,30 +169,38 @@ Calendar::Spot Calendar::spot_at(Point p) const {
 
 // ---- The look
 
+// The number on its plate, with a ring around today's.
 void Calendar::paint_day(Canvas& canvas, Day day, Rect cell, bool trailing) const {
   const Rect plate{cell.x, cell.y, cell.width - 1, cell.height - 1};
-  const bool possible = allowed().contains(day);
-  const unsigned state = look::when(selection().contains(day), look::on) | look::when(!enabled(), look::disabled) |
-                         look::when(day == caret_ && focused(), look::focused) |
-                         look::when(hot_ == Spot{Spot::day, day}, look::hot);
-  Color usual = trailing ? colors_.trailing : look::readable(text_color(), colors_.month_back);
-  if (!possible) usual = colors_.trailing.faded(.45);
+  unsigned state = look::normal;
+  if (selection().contains(day)) state |= look::on;
+  if (!enabled()) state |= look::disabled;
+  if (day == caret_ && focused()) state |= look::focused;
+  if (hot_ == Spot{Spot::day, day}) state |= look::hot;
+
+  Color usual = look::readable(text_color(), colors_.month_back);
+  if (trailing) usual = colors_.trailing;
+  if (!allowed().contains(day)) usual = colors_.trailing.faded(.45);
   const Color ink = look::row(canvas, plate, state, colors_.month_back, usual, 3);
-  if (style_.today_ring && day == today()) canvas.ring(plate, enabled() ? look::accent : look::grey_text, 3);
+  const Color ring = enabled() ? look::accent : look::grey_text;
+  if (style_.today_ring && day == today()) canvas.ring(plate, ring, 3);
   const int32_t number = int32_t(unsigned(time::year_month_day(day).day()));
-  canvas.label(digits(number), plate, bold(day) ? heavier(font(), 700) : font(), ink, centered);
+  const Font letters = bold(day) ? heavier(font(), 700) : font();
+  canvas.label(digits(number), plate, letters, ink, centered);
 }
 
+// A month has its title, the names of the days, the weeks' numbers, and the days.
 void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
   const Sheet s = sheet(index);
-  const unsigned state = look::when(!enabled(), look::disabled);
+  const unsigned state = enabled() ? look::normal : look::disabled;
   const Color text = look::readable(text_color(), colors_.month_back);
   const Color faint = look::ink_for(state, mix(text, colors_.month_back, .4));
   canvas.fill(s.whole.inset(1), colors_.month_back);
   canvas.fill(s.title.inset(1), colors_.title_back);
   canvas.label(title_of(s.month), s.title, heavier(font(), 500), look::ink_for(state, colors_.title), centered);
   for (int32_t column = 0; column < 7; ++column) {
-    const std::u16string& name = display_settings().shortest_days[time::weekday(s.start + days(column)).c_encoding()];
+    const time::weekday weekday(s.start + days(column));
+    const std::u16string& name = display_settings().shortest_days[weekday.c_encoding()];
     canvas.label(name, s.cell(column, 0), font(), faint, centered);
   }
   const int32_t numbered = style_.week_numbers ? weeks : 0;
@@ -189,20 +217,23 @@ void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
   each_day(index, [&](Day day, Rect cell, bool trailing) { paint_day(canvas, day, cell, trailing); });
 }
 
+// The months, the two arrows, and the line with today's date.
 void Calendar::paint(Canvas& canvas) {
   for (int32_t index = 0; index < months(); ++index) paint_sheet(canvas, index);
-  for (const bool back : {true, false}) {
-    const Day farthest = back ? allowed().first : allowed().last;
+  const auto paint_arrow = [&](Spot::Kind kind, look::Direction way, Day farthest) {
+    const Rect place = arrow(kind == Spot::back);
     const bool possible = usable() && !shown(false).contains(farthest);
-    const bool pointed_at = hot_.kind == (back ? Spot::back : Spot::on);
-    const bool under = possible && pointed_at;
-    if (under) canvas.rounded(arrow(back), colors_.title.faded(pressed_ == hot_.kind ? .2 : .1), 3);
-    const look::Direction way = back ? look::Direction::left : look::Direction::right;
-    look::chevron(canvas, arrow(back), way, colors_.title.faded(possible ? .7 : .25));
-  }
+    if (possible && hot_.kind == kind) {
+      const double strength = pressed_ == kind ? .2 : .1;
+      canvas.rounded(place, colors_.title.faded(strength), 3);
+    }
+    look::chevron(canvas, place, way, colors_.title.faded(possible ? .7 : .25));
+  };
+  paint_arrow(Spot::back, look::Direction::left, allowed().first);
+  paint_arrow(Spot::on, look::Direction::right, allowed().last);
   if (!style_.today_line) return;
   Font link = font();
-  link.underline |= hot_.kind == Spot::today;
+  if (hot_.kind == Spot::today) link.underline = true;
   const Color ink = enabled() ? look::link_on(back_color()) : Color(look::grey_text);
   canvas.label(today_text(today()), today_line(), link, ink, centered);
 }
@@ -237,12 +268,14 @@ void Calendar::describe(Accessible& self) const {
 }
 
 void Calendar::on_invoke(uint16_t part) {
+  // The part counts days, so its distance from the first that is shown tells which day it is.
   const Day start = sheet(0).start;
-  const Day day = part == today_part ? today() : start + days((part - part_of(start) + day_parts) % day_parts);
+  const int32_t distance = (part - part_of(start) + day_parts) % day_parts;
+  const Day day = part == today_part ? today() : start + days(distance);
   focus();
-  if (part == back_part) turn(-1);
-  else if (part == on_part) turn(1);
-  else if (part && allowed().contains(day)) choose(day, false);
+  if (part == back_part) return turn(-1);
+  if (part == on_part) return turn(1);
+  if (part && allowed().contains(day)) choose(day, false);
 }
 
 }  // namespace kx::ui

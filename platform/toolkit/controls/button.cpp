@@ -9,6 +9,7 @@ Button::Button() {
   repaints_when_hot = true;
 }
 
+// The focus may run a script that disables or ends the button.
 void Button::on_invoke(uint16_t) {
   focus();
   if (usable() && !ended()) clicked();
@@ -31,6 +32,7 @@ void Button::let_go() {
   invalidate();
 }
 
+// The space bar holds the button down until it comes up.
 bool Button::on_key(Key key) {
   if (key.code != key_space || by_mouse_) return false;
   by_key_ = true;
@@ -45,6 +47,7 @@ bool Button::on_key_up(Key key) {
   return true;
 }
 
+// While the button is held, it looks pressed only with the pointer over it.
 void Button::on_mouse(const Mouse& mouse) {
   const bool was_pressed = pressed();
   inside_ = client().contains(mouse.at);
@@ -63,10 +66,12 @@ void Button::on_mouse(const Mouse& mouse) {
   if (pressed() != was_pressed) invalidate();
 }
 
+// A space bar that comes up elsewhere doesn't press the button.
 void Button::on_focus(bool on) {
   if (!on) let_go();
 }
 
+// Whatever held the button down counts no more.
 void Button::on_enable(bool) { let_go(); }
 
 // ---- PushButton

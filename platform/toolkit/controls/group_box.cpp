@@ -10,10 +10,12 @@ void GroupBox::set_line_style(Border style) {
   invalidate();
 }
 
+// The title stands in a gap of the line.
 void GroupBox::paint(Canvas& canvas) {
   const draw::Label style{.mnemonic = true, .ellipsis = true, .right_to_left = right_to_left()};
   Rect strip = client().inset(9, 0).cut_top(draw::metrics(font()).height);
-  const int32_t width = text().empty() ? 0 : draw::measure(text(), font(), {.mnemonic = true}).width;
+  int32_t width = 0;
+  if (!text().empty()) width = draw::measure(text(), font(), {.mnemonic = true}).width;
   const Rect title = look::cut_start(strip, width, right_to_left());
   const Rect gap = width ? title.inset(-3, 0) : Rect();
   Rect line = client();

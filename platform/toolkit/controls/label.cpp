@@ -4,6 +4,7 @@
 
 namespace kx::ui {
 
+// A label is a button in all but its look.
 Label::Label() {
   tells_double_clicks = true;
   repaints_when_hot = false;
@@ -30,9 +31,11 @@ void Label::set_greys_when_disabled(bool on) {
   invalidate();
 }
 
+// With the hatch behind it and, if wanted, a ring for the focus.
 void Label::paint_text(Canvas& canvas, const Font& font, Color color) {
   if (hatch_ != draw::Hatch::none) canvas.fill(client(), {draw::transparent, hatch_, text_color()});
-  const Color ink = greys_ && !enabled() ? look::grey_text : color;
+  const bool greyed = greys_ && !enabled();
+  const Color ink = greyed ? Color(look::grey_text) : color;
   canvas.label(text(), client(), font, ink,
                {.align = align_,
                 .vertical = draw::VerticalAlign::top,
@@ -53,6 +56,7 @@ void Label::describe(Accessible& self) const {
   if (self.role == Accessible().role) self.role = "label";
 }
 
+// A colour that a script has chosen takes the place of both signs.
 void Link::paint(Canvas& canvas) {
   const bool has_own_color = text_color() != look::ink;
   if (has_own_color) return paint_text(canvas, font(), text_color());
@@ -61,6 +65,7 @@ void Link::paint(Canvas& canvas) {
   paint_text(canvas, underlined, look::link_on(ground().back_color()));
 }
 
+// A hand shows that a click leads somewhere.
 Cursor Link::cursor_at(Point at) const {
   const Cursor own = Label::cursor_at(at);
   if (own) return own;

@@ -47,6 +47,7 @@ class Wiper final : public Filter {
 
 // ---- Animator
 
+// A new picture begins with its first frame.
 void Animator::set(draw::ImageRef image) {
   image_ = std::move(image);
   frame_ = 0;
@@ -62,12 +63,14 @@ void Animator::set(draw::ImageRef image) {
 void Animator::paint(Canvas& canvas, Rect area, bool moving) {
   if (!image_) return;
   canvas.image(*image_, area, frame_);
+  if (!moving || waiting_) return;
   const bool finished = frame_ + 1 == image_->frames() && played_ + 1 == image_->plays();
-  if (!moving || image_->frames() <= 1 || finished || waiting_) return;
+  if (image_->frames() <= 1 || finished) return;
   waiting_ = true;
   owner_.start_timer(timer, image_->delay(frame_));
 }
 
+// The frame's time is over.
 void Animator::on_timer(uint32_t id) {
   if (id != timer || !waiting_) return;
   waiting_ = false;
@@ -116,7 +119,7 @@ void Picture::stamp(Point at) {
   if (!paper) return;
   const Rect place = client().moved(at);
 
-  // One in the same place gives way, and with too many the oldest does.
+  // An old stamp in the same place gives way, and with too many the oldest does.
   bool full = stamps_.size() >= most_stamps;
   for (const std::weak_ptr<Widget>& entry : std::vector(stamps_)) {
     const Ref<Widget> old = entry.lock();
@@ -164,6 +167,7 @@ void Animation::set_centered(bool on) {
   invalidate();
 }
 
+// The clip begins at once, and goes on from frame to frame by a timer.
 bool Animation::play(int32_t from, int32_t to, int32_t times) {
   if (!clip_ || from < 0 || times == 0) return false;
   const size_t last = std::min(size_t(to), clip_->frames() - 1);  // -1 is beyond all frames, too

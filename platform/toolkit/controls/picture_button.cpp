@@ -30,7 +30,7 @@ Rect PictureButton::take_picture_place(Rect& content) const {
     else rest.cut_bottom(text_height);
     return rest.middle(side, side);
   }
-  // Else it stands in front of the text.
+  // In the middle, or without room above or below the text, the icon stands in front of it.
   content.cut_left(5);
   return content.cut_left(side).middle(side, side);
 }

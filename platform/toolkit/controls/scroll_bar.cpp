@@ -27,6 +27,7 @@ void ScrollBar::set_range(int32_t least, int32_t most) {
   set_position(before);
 }
 
+// By a program, so nobody is told.
 void ScrollBar::set_position(int32_t position) {
   scroller_.range.position = std::clamp(position - least_, 0, scroller_.range.last());
   invalidate();
@@ -59,11 +60,13 @@ bool ScrollBar::on_key(Key key) {
   return code.has_value();
 }
 
+// The end of scrolling is told once, however long the key was held.
 bool ScrollBar::on_key_up(Key key) {
   if (scroll_code_of(key)) tell({{ScrollCode::end, 0}});
   return false;
 }
 
+// From the press until the release, the scroller says what each movement asks for.
 void ScrollBar::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) {
     const std::optional<Scroller::Request> request = scroller_.press(mouse.at);
@@ -89,6 +92,7 @@ bool ScrollBar::on_wheel(Axis, const Mouse& mouse) {
   return true;
 }
 
+// A held arrow asks again and again.
 void ScrollBar::on_timer(uint32_t) {
   start_timer(Scroller::repeat_timer, Scroller::next_repeats);
   tell(scroller_.repeat());

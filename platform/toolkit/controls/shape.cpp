@@ -5,6 +5,7 @@
 
 namespace kx::ui {
 
+// The bounds are the smallest that hold all that is painted.
 void Shape::set_ends(Point from, Point to) {
   Rect area{std::min(from.x, to.x), std::min(from.y, to.y), std::abs(to.x - from.x), std::abs(to.y - from.y)};
   if (kind_ == line) area = area.inset(-(pen_.width / 2 + 2));  // half of its thickness lies on each side
@@ -16,6 +17,7 @@ void Shape::set_ends(Point from, Point to) {
   invalidate();
 }
 
+// A thicker line needs larger bounds.
 void Shape::set_look(const draw::Pen& pen, const draw::Fill& fill, Size corners) {
   pen_ = pen;
   fill_ = fill;

@@ -49,11 +49,13 @@ Rect TrackBar::turned(Rect r) const {
   return {r.y, r.x, r.height, r.width};
 }
 
+// In the middle of what the marks leave, and short enough for the thumb to stand at both ends.
 Rect TrackBar::rail() const {
   Rect room = turned(client());
   if (ticks_ == Ticks::before || ticks_ == Ticks::both) room.cut_top(tick_room);
   if (ticks_ == Ticks::after || ticks_ == Ticks::both) room.cut_bottom(tick_room);
-  const int32_t margin = (thumb_size_ > 0 ? thumb_size_ : usual_thumb) / 2 + 3;
+  const int32_t thumb_size = thumb_size_ > 0 ? thumb_size_ : usual_thumb;
+  const int32_t margin = thumb_size / 2 + 3;
   return room.middle(std::max(room.width - 2 * margin, 1), rail_thickness);
 }
 
@@ -62,12 +64,14 @@ Rect TrackBar::thumb() const {
   return Rect{place_of(position_), rail().y, 0, rail_thickness}.middle(size, size);
 }
 
+// Rounded to the nearest pixel.
 int32_t TrackBar::place_of(int32_t position) const {
   const int64_t reach = std::max(most_ - least_, 1);
   const int64_t way = std::clamp(position, least_, most_) - least_;
   return rail().x + int32_t((way * (rail().width - 1) + reach / 2) / reach);
 }
 
+// Rounded to the nearest position.
 int32_t TrackBar::position_at(int32_t place) const {
   const int64_t length = std::max(rail().width - 1, 1);
   const int64_t way = std::clamp<int64_t>(place - rail().x, 0, length);
@@ -127,11 +131,9 @@ void TrackBar::tell(ScrollCode code) {
 void TrackBar::step(ScrollCode code) {
   const int32_t usual_page = std::max((most_ - least_) / 5, 1);
   Scroller rule(axis_);
-  rule.range = {.total = most_ - least_,
-                .page = 0,
-                .position = position_ - least_,
-                .line = line_step_ ? line_step_ : 1,
-                .page_step = page_step_ ? page_step_ : usual_page};
+  rule.range = {.total = most_ - least_, .page = 0, .position = position_ - least_, .page_step = usual_page};
+  if (line_step_) rule.range.line = line_step_;
+  if (page_step_) rule.range.page_step = page_step_;
   set_position(least_ + rule.target({code, 0}));
   tell(code);
 }
@@ -170,6 +172,7 @@ void TrackBar::on_timer(uint32_t) {
   page_to_pointer();
 }
 
+// The thumb is dragged. A press beside it moves it by pages towards the pointer.
 void TrackBar::on_mouse(const Mouse& mouse) {
   if (mouse.action == Mouse::leave) return;
   const int32_t before = pointer_;

@@ -43,6 +43,7 @@ class Describer {
   }
 
  private:
+  // The items of a list, other parts, and the child widgets.
   void add_within(Widget& w, const Accessible& about, int32_t index) {
     add_items(w, about, index);
     // Readers count all that lies in a list. So its headers lie beside it.
@@ -69,11 +70,13 @@ class Describer {
     for (const auto& [place, item] : items) add_part(w, *item, index);
   }
 
+  // A part may have parts itself, such as the items of an open menu.
   void add_part(Widget& w, const Accessible& part, int32_t parent) {
     const int32_t at = add(w, part, part.bounds.moved(w.to_screen({})), parent);
     for (const Accessible& inner : part.parts) add_part(w, inner, at);
   }
 
+  // Gives the place of the new node, by which others name it as their parent.
   int32_t add(const Widget& w, const Accessible& a, Rect on_screen, int32_t parent) {
     AccessNode node{id_of(key_of(w, a)), parent, a.role, to_utf8(a.name), to_utf8(a.description)};
     node.bounds = on_screen.moved(-origin_.x, -origin_.y);
@@ -98,8 +101,11 @@ class Describer {
       node.caret = a.caret;
       node.anchor = a.anchor;
       const Point corner = const_cast<Widget&>(w).to_screen({});
-      for (const Rect& place : a.characters)
-        node.characters.push_back(place.empty() ? Rect() : place.moved(corner.x - origin_.x, corner.y - origin_.y));
+      for (Rect place : a.characters) {
+        if (place.empty()) place = {};  // out of sight
+        else place = place.moved(corner.x - origin_.x, corner.y - origin_.y);
+        node.characters.push_back(place);
+      }
     }
     if (a.least != a.most) node.value = {a.now, a.least, a.most};
     if (a.number) node.value = {*a.number, std::numeric_limits<double>::lowest(), std::numeric_limits<double>::max()};
@@ -145,6 +151,7 @@ std::u16string label_of(const Widget& field) {
 
 }  // namespace
 
+// What the widget says itself, then what the application has said of it, then what can be guessed.
 Accessible accessible(const Widget& w) {
   constexpr size_t longest_name = 500;
   Accessible about{.name = without_mnemonic(std::u16string_view(w.text()).substr(0, longest_name))};
@@ -162,6 +169,7 @@ Accessible accessible(const Widget& w) {
   return about;
 }
 
+// Most repaints change nothing that a reader would hear.
 void Desktop::State::describe(Widget& top) {
   Describer describer(top);
   describer.add_window(top);

@@ -19,12 +19,13 @@ int64_t share_of(const display::Monitor& monitor, Rect place) {
 
 uint32_t handle_of(const Ref<Widget>& w) { return w ? w->handle() : 0; }
 
+// The owner may be a control in a window.
 Ref<Widget> owning_window(const Widget& w) {
   const Ref<Widget> owner = w.owner();
   return owner ? owner->top_level() : nullptr;
 }
 
-// Also by way of other windows.
+// The owner may stand several windows behind.
 bool owned_by(const Widget& w, const Widget& owner) {
   const Ref<Widget> next = owning_window(w);
   if (!next) return false;
@@ -155,11 +156,14 @@ void Desktop::State::change_active(Widget* to) {
     old->send(WM_ACTIVATE, 0, int32_t(handle_of(next)));
   }
   if (overtaken()) return;
+
+  // From no window to one, or from one to none, the whole application becomes active or ceases to be.
   const bool whole_application = !old || !next;
   if (whole_application)
     for (const Ref<Widget>& window : desktop.windows()) window->send(WM_ACTIVATEAPP, next != nullptr);
   if (overtaken()) return;
   if (!next) return desktop.set_focus(nullptr);
+
   raise(*next);
   next->send(WM_NCACTIVATE, 1, int32_t(handle_of(old)));
   if (!overtaken()) next->send(WM_ACTIVATE, 1, int32_t(handle_of(old)));
@@ -170,6 +174,7 @@ void Desktop::State::change_active(Widget* to) {
   desktop.set_focus(next->enabled() ? next.get() : nullptr);
 }
 
+// The window comes to the top even if it is active already.
 void Desktop::activate(Widget& widget) {
   const Ref<Widget> top = widget.top_level();
   if (top->ended() || top->ending() || never_active(*top)) return;
@@ -195,7 +200,8 @@ void Desktop::State::release_input(Widget& w) {
 void Desktop::State::withdraw(Widget& w) {
   release_input(w);
   if (auto* client = dynamic_cast<MdiClient*>(w.parent_)) client->withdraw(w);
-  // Its owner is activated next, else the topmost window that can be.
+
+  // The window's owner is activated next, else the topmost one that can be.
   if (active.lock().get() == &w) {
     Ref<Widget> next = owning_window(w);
     if (!can_be_active(next)) {
@@ -205,7 +211,8 @@ void Desktop::State::withdraw(Widget& w) {
     if (next) desktop.activate(*next);
     else change_active(nullptr);
   }
-  // The focus goes outwards.
+
+  // The focus goes to what lies around.
   const Ref<Widget> focused = focus.lock();
   if (!focused || !w.contains(*focused)) return;
   Ref<Widget> heir = w.parent();
@@ -228,6 +235,7 @@ void Desktop::set_focus(Widget* widget) {
       if (top != active() || next->ended()) return;
     }
   }
+
   const Ref<Widget> old = focus();
   if (old == next) return;
   state_->focus = next;
@@ -247,7 +255,8 @@ void Desktop::set_focus(Widget* widget) {
 
 void Desktop::State::change_capture(Widget* to, bool willingly) {
   const Ref<Widget> old = capture.lock();
-  const Ref<Widget> next = to && !to->ended() ? to->ref() : nullptr;
+  Ref<Widget> next;
+  if (to && !to->ended()) next = to->ref();
   if (old == next) return;
   capture = next;
   if (!old) return;
@@ -257,8 +266,13 @@ void Desktop::State::change_capture(Widget* to, bool willingly) {
 }
 
 void Desktop::set_capture(Widget* widget) { state_->change_capture(widget, false); }
-void Desktop::grab_keys(Widget* widget) { state_->key_grab = widget && !widget->ended() ? widget->ref() : nullptr; }
 
+void Desktop::grab_keys(Widget* widget) {
+  state_->key_grab.reset();
+  if (widget && !widget->ended()) state_->key_grab = widget->ref();
+}
+
+// Something new begins: a menu, a box, another window.
 void Desktop::cancel_modes() {
   state_->end_tracking(Mouse::cancel);
   state_->alt_alone = false;
@@ -270,6 +284,7 @@ void Desktop::cancel_modes() {
   state_->dismiss_popups();
 }
 
+// Watchers whose owner has let go of them are forgotten with the next one that comes.
 Ref<Desktop::Watcher> Desktop::watch_input(Watcher watcher) {
   const auto kept = std::make_shared<Watcher>(std::move(watcher));
   std::erase_if(state_->watchers, [](const auto& other) { return other.expired(); });

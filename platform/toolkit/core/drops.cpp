@@ -38,6 +38,7 @@ Ref<Filter> filter_at(Widget& window, Point on_screen, const Cargo& cargo) {
   return nullptr;
 }
 
+// Without a key things are moved, with Ctrl copied, with Ctrl and Shift linked.
 Drop asked_for(uint32_t modifiers) {
   if (!(modifiers & display::control)) return Drop::move;
   if (modifiers & display::shift) return Drop::link;
@@ -51,11 +52,13 @@ Cargo foreign_cargo(const std::string& types) {
   for (std::string type; std::getline(lines, type);) cargo.types.push_back(type);
   cargo.read = [](const std::string& type) {
     display::Display* const display = desktop().display();
-    return display ? display->dropped(type) : std::nullopt;
+    if (!display) return std::optional<std::string>();
+    return display->dropped(type);
   };
   return cargo;
 }
 
+// The bytes are there already, so reading costs nothing.
 Cargo own_cargo(Widget& source, const std::vector<display::Clip>& forms) {
   Cargo cargo{.source = source.filter()};
   for (const display::Clip& form : forms) cargo.types.push_back(form.type);
@@ -70,17 +73,21 @@ Cargo own_cargo(Widget& source, const std::vector<display::Clip>& forms) {
 // Makes up the event by which the desktop would tell of the drag if it had it.
 void drag_by_toolkit(Event::Kind kind, Modifiers keys) {
   Desktop::State& s = Desktop::State::of_thread();
+  Event event{.kind = kind};
+  if (keys.shift) event.modifiers |= display::shift;
+  if (keys.control) event.modifiers |= display::control;
   const Ref<Widget> under = desktop().widget_at(s.pointer);
-  const Ref<Widget> window = under ? under->top_level() : nullptr;
-  uint32_t modifiers = 0;
-  if (keys.shift) modifiers |= display::shift;
-  if (keys.control) modifiers |= display::control;
-  Event event{.kind = window ? kind : Event::dragged_away, .modifiers = modifiers};
-  const Point at = window ? s.pointer - Inside::content(*window).origin() : Point();
+  if (!under) {
+    event.kind = Event::dragged_away;
+    return s.drag(nullptr, event);
+  }
+  const Ref<Widget> window = under->top_level();
+  const Point at = s.pointer - Inside::content(*window).origin();
   event.at = {at.x, at.y, 0, 0};
   s.drag(window, event);
 }
 
+// The cursor shows what would become of the cargo here.
 void move_by_toolkit(const Cursor& icon) {
   drag_by_toolkit(Event::dragged_over, desktop().modifiers());
   constexpr const char* names[] = {"not-allowed", "copy", "move", "alias"};
@@ -104,6 +111,8 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
     const bool desktop_waits = !outgoing || outgoing->at_desktop;
     if (display && desktop_waits) display->end_drop(how);
   };
+
+  // Dropped on a control that has welcomed it.
   if (event.kind == Event::dropped && before && effect_before != Drop::none) {
     bool taken = false;
     target_of(before)->dropped(cargo, by_keys, [&](Drop how) {
@@ -113,6 +122,9 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
     if (!taken) end_drop(Drop::none);
     return;
   }
+
+  // Else the cargo has moved on. The control that it leaves hears of that, and the one that it is over now says what a
+  // drop would do.
   const bool over = event.kind == Event::dragged_over;
   Ref<Filter> now;
   if (over && window && dialogs.empty()) now = filter_at(*window, pointer, cargo);
@@ -141,6 +153,8 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
   if (s.outgoing) return {};
   const Ref<Widget> source = widget.ref();
   Outgoing drag{.cargo = own_cargo(widget, forms), .forms = std::move(forms)};
+
+  // However this function ends, the desktop forgets the drag.
   const std::shared_ptr<void> forgotten(nullptr, [&](void*) { s.outgoing = nullptr; });
   s.outgoing = &drag;
   desktop().cancel_modes();

@@ -46,6 +46,7 @@ bool is_echo(const Event& event) {
   return false;
 }
 
+// A disabled window passes the focus on to the one that it waits for.
 void focus_in(const Ref<Widget>& window) {
   stop_focus_timer();
   const Ref<Widget> usable = usable_window(window);
@@ -77,6 +78,7 @@ void answer_end(display::Display::Farewell answer) {
   if (state().display) state().display->answer_end(answer);
 }
 
+// The application may have its own way to end. Whatever it leaves open is closed.
 void end_all(bool logout) {
   if (const auto end = desktop().end_applications) end(logout);
   for (const Ref<Widget>& window : desktop().windows()) window->end();
@@ -172,8 +174,9 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
   queue->set_key(key_shift, event.modifiers & display::shift);
   queue->set_key(key_control, event.modifiers & display::control);
   queue->set_key(key_alt, event.modifiers & display::alt);
-  const bool is_key = event.kind >= Event::key_down;
-  std::optional<Message> message = is_key ? key_message(event) : mouse_message(event);
+  std::optional<Message> message;
+  if (event.kind >= Event::key_down) message = key_message(event);
+  else message = mouse_message(event);
   if (!dialogs.empty()) return {};
   if (message) {
     message->input = true;

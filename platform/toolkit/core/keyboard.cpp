@@ -70,7 +70,8 @@ Ref<Widget> Desktop::State::key_target() const {
   Ref<Widget> target = key_grab.lock();
   if (!target) target = focus.lock();
   if (!target) target = active.lock();
-  return target && target->usable() ? target : nullptr;
+  if (!target || !target->usable()) return nullptr;
+  return target;
 }
 
 // A key that is held too long and works a button must not also answer the box which that has opened.
@@ -91,7 +92,8 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   if (down) {
     // A held Alt is reported again and again. After another key it no longer counts as alone.
     const bool still_alone = alt_alone || !before.alt;
-    alt_alone = code == key_alt && !with.shift && !with.control && still_alone;
+    const bool without_others = !with.shift && !with.control;
+    alt_alone = code == key_alt && still_alone && without_others;
   }
   if (tracker) {
     if (!down || code != key_escape) return {};
@@ -119,7 +121,7 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   return call_message([message] { dispatch_message(message); });  // past the shortcuts
 }
 
-// Then the key is translated once more, as if it went down only now.
+// Once the window is active, the key is translated again, as if it went down only now.
 void Desktop::State::activate_by_key(Widget& window, const display::Event& event) {
   change_active(&window);
   queue->set_key(uint8_t(event.code), false);
@@ -158,8 +160,9 @@ int32_t Desktop::State::deliver_key(Widget& target, const Message& m, const Inpu
   const bool grabbed = !key_grab.expired();
   const Modifiers with = desktop.modifiers();
   KeyAtWork key(key_at_work, target, m, input);
-  // Keys that have no code only type.
-  const int32_t result = m.wparam ? Inside::receive(target, m) : 0;
+  const bool has_code = m.wparam != 0;  // keys without one only type
+  int32_t result = 0;
+  if (has_code) result = Inside::receive(target, m);
   type(target, key.typed, key.system, key.time);
   if (!down || grabbed) return result;
   if (m.wparam == key_f1 && with == Modifiers())

@@ -7,10 +7,10 @@ namespace kx::ui {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-constexpr size_t most_damaged_rects = 8;
-constexpr auto free_painting_time = std::chrono::milliseconds(8);
-constexpr uint32_t blink_interval = 530;  // milliseconds
-constexpr int32_t blinks = 18;            // for ten seconds; then an idle application sleeps
+constexpr size_t most_damaged_rects = 8;                           // beyond that, telling them apart isn't worth it
+constexpr auto free_painting_time = std::chrono::milliseconds(8);  // a script may paint that long as often as it likes
+constexpr uint32_t blink_interval = 530;                           // milliseconds
+constexpr int32_t blinks = 18;                                     // for ten seconds; then an idle application sleeps
 
 void render_child(Widget& child, Canvas& canvas, Point offset = {}) {
   const Rect place = child.bounds().moved(offset);
@@ -27,6 +27,7 @@ bool hides(const Widget& child, Rect area) {
   return shrunk(child.bounds(), child.insets()).intersection(area) == area;
 }
 
+// Only the caret's own pixels are painted anew when it blinks.
 void damage_caret(Widget& w) {
   const Inside::Extras* extras = Inside::extras_if_any(w);
   if (!extras || !extras->caret) return;
@@ -68,6 +69,7 @@ void Inside::damage(Widget& start, Rect rect) {
   }
 }
 
+// The four strips around the client area.
 void Inside::damage_frame(Widget& w) {
   const Insets around = w.insets();
   Rect rest{0, 0, w.bounds_.width, w.bounds_.height};
@@ -114,6 +116,8 @@ void Desktop::set_overlay(Widget& widget, std::function<void(Canvas&)> overlay) 
 
 // ---- When
 
+// Scripts hear of WM_PAINT first, since they may still change something. The pixels come after the last of these
+// messages.
 bool Desktop::State::next_paint(Message& message, bool remove) {
   busy_since.reset();
   for (; !unpainted.empty(); unpainted.pop_front()) {
@@ -162,6 +166,7 @@ void Widget::set_caret(std::optional<Rect> caret) {
   if (focused()) state().restart_caret();
 }
 
+// Lit at once after each change, so that it can be seen while a person types.
 void Desktop::State::restart_caret() {
   caret_lit = true;
   blinks_left = blinks;
@@ -241,6 +246,8 @@ draw::Surface& Desktop::State::pixels(Widget& top, std::vector<Rect>* repainted)
     pane.surface = std::make_unique<draw::Surface>(size, scale);
     pane.damage = {{0, 0, size.width, size.height}};
   }
+
+  // The surface begins at the contents, the widget at its outer corner, and the overlay counts from the screen's.
   const std::vector<Rect> rects = std::exchange(pane.damage, {});
   Canvas canvas = pane.surface->canvas();
   for (const Rect rect : rects) {

@@ -21,12 +21,14 @@ int32_t after_or_before(int32_t edge, int32_t other_edge, int32_t length, int32_
 
 }  // namespace
 
+// The look knows how thick each border is. The size of the trial rectangle doesn't matter.
 Insets Widget::frame_insets() const {
   constexpr Rect outer{0, 0, 100, 100};
   const Rect inner = look::inside(outer, border_);
   return {inner.x, inner.y, outer.right() - inner.right(), outer.bottom() - inner.bottom()};
 }
 
+// The bar down the side stands where lines end.
 Insets Widget::insets() const {
   Insets all = frame_insets();
   if (bar_shown(Axis::vertical)) {
@@ -42,6 +44,7 @@ Rect Widget::client() const {
   return {0, 0, inner.width, inner.height};
 }
 
+// Adds up where the client areas begin, from the inside out.
 Point Widget::to_screen(Point p) const {
   for (const Widget* w = this; w; w = w->parent_) p = p + shrunk(w->bounds_, w->insets()).origin();
   return p;
@@ -86,12 +89,15 @@ void Inside::place(Widget& w, Rect bounds, bool new_state) {
     area->rect = bounds;
     w.send(WM_WINDOWPOSCHANGING, 0, 0, area);
   }
+
+  // What it has covered is painted anew, and so is the widget itself.
   if (w.parent_) damage(w, {0, 0, w.bounds_.width, w.bounds_.height});
   const Rect old = std::exchange(w.bounds_, bounds);
   const bool sized = old.size() != bounds.size() || new_state;
   if (sized) restyle(w);
   if (sized || w.parent_) w.invalidate();
   if (w.ended()) return;
+
   if (!w.parent_) Desktop::State::of_thread().damaged = true;
   if (area) w.send(WM_WINDOWPOSCHANGED, 0, 0, area);
   if (old.origin() != bounds.origin()) send_move(w);
@@ -100,6 +106,7 @@ void Inside::place(Widget& w, Rect bounds, bool new_state) {
 
 void Widget::set_bounds(Rect bounds) { Inside::place(*this, bounds); }
 
+// All are moved before any script hears of it.
 void Widget::move_children(int32_t dx, int32_t dy) {
   std::vector<Ref<Widget>> moved = children();
   std::erase_if(moved, [](const Ref<Widget>& child) { return child->outside_client; });
@@ -114,6 +121,7 @@ void Desktop::place_popup(Widget& popup, Rect beside, Size size, look::Direction
   // Without positions the display turns the popup over where it has no room, and tells.
   const bool may_turn = !display() || display()->screen().has_positions;
   const Rect room = may_turn ? work_area(beside) : Rect{-far, -far, 2 * far, 2 * far};
+  // Where the popup begins, across and down, if it follows one edge of the place or ends at the other.
   const auto x = [&](int32_t edge, int32_t other, bool before) {
     return after_or_before(edge, other, size.width, room.x, room.right(), before);
   };
@@ -134,6 +142,7 @@ void Desktop::place_popup(Widget& popup, Rect beside, Size size, look::Direction
 
 // ---- Under a point
 
+// Outside the client area lie the scroll bars, and what is left is border.
 Hit Widget::hit_test(Point p) const {
   if (client().contains(p)) return Hit::client;
   const Insets around = insets();
@@ -160,6 +169,7 @@ Ref<Widget> Inside::descendant_at(Widget& w, Point on_screen, bool also_disabled
   return w.ref();
 }
 
+// The topmost window there decides. A disabled one hides what lies behind it.
 Ref<Widget> Desktop::widget_at(Point p, bool also_disabled) const {
   for (const Ref<Widget>& top : state_->windows) {
     if (!top->visible() || top->role() == Role::tip || !top->bounds().contains(p)) continue;

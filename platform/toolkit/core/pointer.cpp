@@ -6,9 +6,10 @@ namespace kx::ui {
 namespace {
 
 using display::Event;
-constexpr int32_t double_click_time = 500;
-constexpr int32_t double_click_reach = 4;
+constexpr int32_t double_click_time = 500;  // milliseconds
+constexpr int32_t double_click_reach = 4;   // pixels
 
+// By the number that the display has for it.
 Mouse::Button button_of(int32_t code) {
   switch (code) {
     case 1: return Mouse::left;
@@ -99,12 +100,13 @@ std::optional<Message> wheel_message(const Widget& target, int32_t turn) {
 // While a tracker runs, it gets all that the mouse does.
 std::optional<Message> tracked(const Event& event) {
   Desktop::State& s = state();
-  // Also when the release itself went to another program.
+  // A release that went to another program ends the tracking now.
   if (!s.queue->key_down(key_left_button)) return call_message([&s] { s.end_tracking(Mouse::up); });
   if (event.kind != Event::pointer_move) return {};
   return call_message([&s] {
-    if (const Ref<Widget> keep = s.tracker ? s.tracker->widget.lock() : nullptr)
-      std::function(s.tracker->follow)({Mouse::move, Mouse::left, s.pointer});
+    if (!s.tracker) return;
+    const Ref<Widget> keep = s.tracker->widget.lock();
+    if (keep) std::function(s.tracker->follow)({Mouse::move, Mouse::left, s.pointer});
   });
 }
 
@@ -126,6 +128,7 @@ bool prepare_press(Widget& target, uint32_t number, Hit hit) {
   return !eaten && target.usable();
 }
 
+// By its CSS name.
 const char* cursor_for(Hit hit) {
   switch (hit) {
     case Hit::left:
@@ -145,7 +148,7 @@ void hover(Widget& w, Hit hit) {
   if (auto* window = dynamic_cast<Window*>(&w)) window->hover(hit);
 }
 
-// What a movement or button is to its widget, counted from WM_MOUSEMOVE. Nothing: a button that we don't know.
+// The message by which a widget hears of it in its client area. Nothing: a button that we don't know.
 std::optional<uint32_t> mouse_message_number(const Event& event, const Widget& target) {
   if (event.kind == Event::pointer_move) return WM_MOUSEMOVE;
   const Mouse::Button button = button_of(event.code);
@@ -168,10 +171,11 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
     });
   if (window) pointer = Inside::content(*window).origin() + event.at.origin();
   stylus = {event.device != Event::mouse, event.device == Event::eraser, event.pressure};
+
   const bool release_missed = note_buttons(event);
   if (event.kind == Event::pointer_down) alt_alone = false;
   if (tracker) return tracked(event);
-  // An open menu has the mouse whether a button is down or not.
+  // Whoever follows the mouse does so only while a button is down. An open menu has it in any case.
   if (release_missed && !capture.expired() && key_grab.expired())
     return call_message([this, event] {
       desktop.set_capture(nullptr);
@@ -226,7 +230,8 @@ bool Desktop::State::move_to_frame(Widget& target, Message& m, Input& input) {
 }
 
 int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const Input& input) {
-  const uint32_t number = input.hit == Hit::client ? m.message : m.message - WM_NCMOUSEMOVE + WM_MOUSEMOVE;
+  const bool in_client = input.hit == Hit::client;
+  const uint32_t number = in_client ? m.message : m.message - WM_NCMOUSEMOVE + WM_MOUSEMOVE;
   const bool captured = !capture.expired();
   const uint32_t releases_before = releases;
   const bool over_target = !captured || target.screen_bounds().contains(pointer);
@@ -234,8 +239,9 @@ int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const In
   // What follows the pointer, whatever becomes of the message.
   set_hot(over_target ? &target : nullptr);
   hover(target, input.hit);
-  follow_with_tip(input.hit == Hit::client ? hot.lock().get() : nullptr);
-  if (number != WM_MOUSEMOVE || m.wparam & (left_held | right_held)) put_tip_away();
+  follow_with_tip(in_client ? hot.lock().get() : nullptr);
+  const bool works = number != WM_MOUSEMOVE || m.wparam & (left_held | right_held);  // and doesn't only look
+  if (works) put_tip_away();
   if (watched(target, m)) return 0;
 
   const std::optional<ButtonMessage> button = ButtonMessage::of(number);
@@ -246,7 +252,8 @@ int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const In
   }
   if (!captured) target.send(WM_SETCURSOR, target.handle(), pack_words(int32_t(input.hit), int32_t(number)));
   choose_cursor();
-  const int32_t result = target.ended() ? 0 : Inside::receive(target, m);
+  int32_t result = 0;
+  if (!target.ended()) result = Inside::receive(target, m);
   if (is_press) {
     const bool released = releases != releases_before || !queue->key_down(key_of(button->button));
     if (released) end_press(target);
@@ -265,6 +272,7 @@ void Desktop::State::end_press(Widget& pressed) {
   else pressed.send(WM_CAPTURECHANGED);
 }
 
+// The widget under the pointer. The one before hears that the pointer has left.
 void Desktop::State::set_hot(Widget* widget) {
   const Ref<Widget> old = hot.lock();
   const Ref<Widget> next = widget ? widget->ref() : nullptr;
@@ -324,6 +332,7 @@ void Desktop::State::choose_cursor() {
   show_cursor();
 }
 
+// An hourglass, say, which must not go when the pointer moves on.
 void Desktop::force_cursor(Cursor cursor, bool until_input) {
   state_->forced_cursor = std::move(cursor);
   state_->forced_until_input = until_input;

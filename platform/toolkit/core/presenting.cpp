@@ -13,6 +13,7 @@
 namespace kx::ui {
 namespace {
 
+// An empty variable counts as none.
 bool is_set(const char* variable) {
   const char* value = std::getenv(variable);
   return value && *value;
@@ -22,6 +23,7 @@ display::Pixels pixels_of(const draw::Surface& s) {
   return {s.data(), s.device_size().width, s.device_size().height, s.stride(), s.scale()};
 }
 
+// Draws the picture in that size, and hands over the pixels while they exist.
 template <class Use>
 void with_pixels(const draw::Image& image, Size size, Use use) {
   draw::Surface surface(size);
@@ -56,6 +58,7 @@ display::WindowSpec spec_of(Widget& top) {
   return spec;
 }
 
+// The desktop wants one size, from which it makes its own.
 void present_icon(display::Display& display, Widget& top) {
   const auto* window = dynamic_cast<const Window*>(&top);
   if (!window) return;
@@ -66,6 +69,7 @@ void present_icon(display::Display& display, Widget& top) {
   with_pixels(*window->icon(), {48, 48}, [&](display::Pixels pixels) { display.set_icon(top.handle(), pixels); });
 }
 
+// By this an input method knows where to open its window.
 void present_caret(display::Display& display, Widget& focus) {
   const Inside::Extras* extras = Inside::extras_if_any(focus);
   if (!extras || !extras->caret) return;
@@ -109,6 +113,7 @@ void Inside::repaint_with_palette(Widget& w) {
   w.invalidate();
 }
 
+// Everything that the display must be told of, in one go.
 void Desktop::State::present() {
   damaged = false;
   const bool anything_visible = std::ranges::any_of(windows, &Widget::visible);
@@ -121,8 +126,9 @@ void Desktop::State::present() {
     display->join_session();
     if (relieved && relieved->state().display) relieved->state().display->leave_session();
   }
-  const std::vector<Ref<Widget>> tops = desktop.windows();
+
   // From the bottom, so owners come before what they own.
+  const std::vector<Ref<Widget>> tops = desktop.windows();
   for (const Ref<Widget>& top : std::views::reverse(tops)) {
     if (!top->visible_) continue;
     Pane& pane = Inside::pane(*top);
@@ -139,6 +145,7 @@ void Desktop::State::present() {
     if (!test_user) present_icon(*display, *top);
     if (!repainted.empty() && display->wants_descriptions()) describe(*top);
   }
+
   hand_over_keyboard();
   to_activate = 0;
   if (const Ref<Widget> typist = focus.lock()) present_caret(*display, *typist);
@@ -164,6 +171,7 @@ void Desktop::State::take_off_screen(Widget& top) {
   pane = {.overlay = std::move(pane.overlay), .last_focus = pane.last_focus, .beside = pane.beside};
 }
 
+// Each window has a cursor of its own on the display. All of ours show the same one.
 void Desktop::State::show_cursor() {
   if (!display || !cursor) return;
   for (const Ref<Widget>& top : windows) {
@@ -180,6 +188,7 @@ void Desktop::State::show_cursor() {
   }
 }
 
+// The desktop only takes a drag while the button is still down.
 bool Desktop::State::drag_by_display(Widget& source, const std::vector<display::Clip>& forms, const Cursor& icon) {
   const uint32_t window = source.top_level()->handle();
   if (!display || !queue->key_down(key_left_button)) return false;

@@ -12,6 +12,7 @@ void damage_bar(Widget& w, Axis axis) {
 
 }  // namespace
 
+// A program's message has no notice, and so only 16 bits of the position.
 Scroller::Request scroll_request(const Message& m) {
   if (const auto* notice = m.attached<ScrollNotice>()) return notice->request;
   return {ScrollCode(std::min(m.wparam & 0xFFFF, 8u)), uint16_t(m.wparam >> 16)};
@@ -27,6 +28,7 @@ int32_t send_scroll(Widget& to, Axis axis, Scroller::Request request, uint32_t c
 Bar Widget::bar(Axis axis) const { return extras_ ? extras_->bars[int(axis)] : Bar::never; }
 ScrollRange Widget::scroll(Axis axis) const { return extras_ ? extras_->scrollers[int(axis)].range : ScrollRange(); }
 
+// A bar that comes only when needed is shown while there is anything to scroll.
 bool Widget::bar_shown(Axis axis) const {
   if (!extras_) return false;
   if (bar(axis) == Bar::always) return true;
@@ -51,6 +53,7 @@ void Widget::set_bar(Axis axis, Bar mode) {
   reframe();
 }
 
+// A bar that comes or goes changes the room for the contents, so the widget is laid out anew.
 void Widget::set_scroll(Axis axis, ScrollRange range) {
   range.total = std::max(range.total, 0);
   range.page = std::max(range.page, 0);
@@ -94,6 +97,7 @@ Scroller* Inside::placed_scroller(const Widget& w, Axis axis) {
   return &bar;
 }
 
+// Where both bars are shown, the corner between them belongs to neither.
 void Inside::paint_bars(Widget& w, Canvas& canvas) {
   const Scroller* across = placed_scroller(w, Axis::horizontal);
   const Scroller* down = placed_scroller(w, Axis::vertical);

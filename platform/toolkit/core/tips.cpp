@@ -43,8 +43,10 @@ class Tip final : public Widget {
 
 }  // namespace
 
+// Called with each movement of the pointer. The widget may have other texts for other places.
 void Desktop::State::follow_with_tip(Widget* under) {
-  const std::u16string text = under ? under->tip_at(under->from_screen(pointer)) : u"";
+  std::u16string text;
+  if (under) text = under->tip_at(under->from_screen(pointer));
   const Ref<Widget> old = tip.lock();
   if (old && old->owner().get() == under && old->text() == text) return;
   const bool shown = old && old->visible();

@@ -19,6 +19,7 @@ Widget::~Widget() {
   for (const Ref<Widget>& child : children_) child->parent_ = nullptr;  // only when the thread ends
 }
 
+// A widget has its handle from `begin` until its end.
 Ref<Widget> Widget::find(uint32_t handle) {
   const auto& widgets = state().widgets;
   const auto found = widgets.find(handle);
@@ -37,6 +38,7 @@ Pane& Inside::pane(Widget& w) {
   return *pane;
 }
 
+// The list in which the widget itself is, from the top.
 std::vector<Ref<Widget>>& Inside::siblings(Widget& w) { return w.parent_ ? w.parent_->children_ : state().windows; }
 
 // ---- Beginning and ending
@@ -60,6 +62,7 @@ void Widget::begin(Widget* parent) {
   Inside::start(*this);
 }
 
+// Nothing begins for an owner that has ended, which a script may have done since the caller looked.
 void Widget::begin_top_level(Role role, Widget* owner) {
   if (handle_ || ending_) return;
   if (owner && owner->ended()) return;
@@ -105,6 +108,7 @@ void Inside::release(Widget& w) {
   if (const Ref<Filter> filter = std::move(w.filter_)) filter->ended();
 }
 
+// All that may run a script comes first, while everything is still there. Only then is the widget taken apart.
 void Widget::end() {
   if (ended() || ending_) return;
   const Ref<Widget> keep = ref();
@@ -133,6 +137,7 @@ bool Widget::contains(const Widget& other) const {
   return w;
 }
 
+// Filters hear nothing, and the handle stays: only the place in the tree is another.
 void Widget::set_parent(Widget& parent) {
   if (!parent_ || parent_ == &parent) return;
   if (parent.ended() || contains(parent)) return;
@@ -144,6 +149,7 @@ void Widget::set_parent(Widget& parent) {
   Inside::expose(*this);
 }
 
+// Top-level windows have layers, so `raise` alone can bring one to the top.
 void Widget::place_behind(const Widget* sibling) {
   if (ended() || sibling == this) return;
   if (sibling && (sibling->ended() || sibling->parent_ != parent_)) return;
@@ -170,6 +176,7 @@ bool Widget::showing() const {
   return !ended();
 }
 
+// A widget can't be worked in a disabled window.
 bool Widget::usable() const { return enabled_ && (!parent_ || parent_->usable()); }
 bool Widget::focused() const { return state().focus.lock().get() == this; }
 bool Widget::hot() const { return state().hot.lock().get() == this; }
@@ -181,6 +188,7 @@ void Widget::release_mouse() {
   if (has_mouse()) state().change_capture(nullptr, true);
 }
 
+// A script that hears of WM_SHOWWINDOW may do the same, or end the widget; then there is nothing left to do.
 void Widget::set_visible(bool visible) {
   if (visible == visible_ || ending_) return;
   if (ended()) {
@@ -203,6 +211,7 @@ void Widget::set_visible(bool visible) {
   on_show(visible);
 }
 
+// What is disabled has neither the mouse nor the focus.
 void Widget::set_enabled(bool enabled) {
   if (enabled == enabled_) return;
   enabled_ = enabled;
@@ -237,6 +246,7 @@ void Widget::set_font(const Font& font) {
   reframe();
 }
 
+// A see-through widget is painted on whatever lies around it.
 const Widget& Widget::ground() const {
   const Widget* ground = this;
   while (!ground->back_color().alpha && ground->parent_) ground = ground->parent_;
@@ -278,6 +288,7 @@ void Widget::set_cursor(Cursor cursor) {
 
 Cursor Widget::cursor_at(Point) const { return extras_ ? extras_->cursor : Cursor(); }
 
+// Most widgets have neither tip nor cursor, so they needn't have Extras for an empty one.
 void Widget::set_tip(std::u16string_view tip) {
   if (extras_ || !tip.empty()) Inside::extras(*this).tip = tip;
 }

@@ -46,6 +46,7 @@ Dialog::Dialog(std::u16string_view title) {
   set_back_color(look::window);
 }
 
+// A text that is too long for the screen goes into an edit that scrolls.
 void Dialog::add_text(std::u16string_view text) {
   const Rect room = desktop().work_area();
   const Size most{room.width * 3 / 4, room.height - 4 * strip_height};
@@ -61,6 +62,7 @@ void Dialog::add_text(std::u16string_view text) {
   long_text_->set_text(text);
 }
 
+// A row belongs to the page that was added last.
 void Dialog::add(Row row) {
   row.page = std::max(int32_t(pages_.size()) - 1, 0);
   rows_.push_back(std::move(row));
@@ -92,6 +94,7 @@ void Dialog::page_changed() {
   if (on_page) on_page();
 }
 
+// The label is also what a screen reader says of the field.
 void Dialog::add_row(std::u16string_view label, Ref<Widget> field, Size size) {
   std::u16string name(label);
   std::erase(name, u'&');
@@ -128,7 +131,8 @@ Size Dialog::lay_out() {
   for (const Row& row : rows_) {
     int32_t own = row.size.width;
     if (row.field && !own) own = narrowest;
-    width = std::max(width, row.labelled() ? labels + own : own);
+    if (row.labelled()) own += labels;
+    width = std::max(width, own);
   }
   for (const Action& action : actions_) buttons += width_of(*action.button) + gap;
   const int32_t title = width_of(text()) + 6 * around_rows;
@@ -167,10 +171,12 @@ int32_t Dialog::place_rows(int32_t left, int32_t right, int32_t label_width) {
     const auto [width, height] = row.size;
     if (row.field) {
       const int32_t x = row.labelled() ? left + label_width : left;
+      const int32_t field_width = width ? width : right - x;
       row.text_bounds = {left, y, label_width, 22};
-      row.field->set_bounds({x, y, width ? width : right - x, height});
+      row.field->set_bounds({x, y, field_width, height});
     } else {
-      row.text_bounds = {right_to_left() ? right - width : left, y, width, height};
+      const int32_t x = right_to_left() ? right - width : left;
+      row.text_bounds = {x, y, width, height};
     }
     y += height + gap;
     lowest = std::max(lowest, y);
@@ -178,6 +184,7 @@ int32_t Dialog::place_rows(int32_t left, int32_t right, int32_t label_width) {
   return lowest - gap;
 }
 
+// The strip with the buttons, the sign and the texts. All else are widgets.
 void Dialog::paint(Canvas& canvas) {
   look::status_line(canvas, client().cut_bottom(strip_height));
   if (sign_) canvas.image(*sign_, {around_rows, around_rows, sign_size, sign_size});
@@ -236,6 +243,7 @@ void Dialog::place_over_owner() {
   set_bounds(place);
 }
 
+// The tabs come last, and so lie behind the fields.
 void Dialog::begin_parts() {
   const auto add_child = [this](Widget& part, bool shows) {
     part.begin(this);
@@ -247,6 +255,7 @@ void Dialog::begin_parts() {
   if (tabs_) add_child(*tabs_, true);
 }
 
+// Takes all input until a button is pressed, and leaves focus and activation as they were.
 int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferred, int32_t cancel) {
   const Ref<Widget> keep = ref();
   const Ref<Widget> owner = owner_of_boxes();
@@ -260,7 +269,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
     preferred_->set_default(true);
   }
   desktop().cancel_modes();
-  // Those that are disabled already stay so afterwards.
+  // Windows that are disabled already stay so afterwards.
   std::vector<Ref<Widget>> others = desktop().windows();
   std::erase_if(others, [](const Ref<Widget>& window) { return !window->enabled(); });
 
@@ -298,11 +307,13 @@ void Dialog::finish(int32_t button) {
   result_ = button;
 }
 
+// The dialog itself can't be worked, so it hands the focus on.
 void Dialog::on_focus(bool gained) {
   if (!gained) return;
   if (const Ref<Widget> field = last_focus_.lock()) field->focus();
 }
 
+// The close box, the tabs, and what fields and buttons tell.
 int32_t Dialog::on_other(const Message& m) {
   if (m.message == WM_CLOSE) {
     finish(cancel_);
@@ -343,6 +354,7 @@ std::vector<Ref<Widget>> Dialog::stops() const {
   return all;
 }
 
+// Round the end. A field that is reached by keys has its text selected, to be typed over.
 void Dialog::move_focus(bool backward) {
   const std::vector<Ref<Widget>> all = stops();
   if (all.empty()) return;
@@ -361,7 +373,8 @@ bool Dialog::take_key(Widget& target, uint32_t key) {
   const Modifiers with = desktop().modifiers();
   const bool on_button = is_button(target);
   if (key == key_tab && with.control && tabs_) {
-    tabs_->select(tabs_->neighbour(page(), with.shift ? -1 : 1));
+    const int32_t direction = with.shift ? -1 : 1;
+    tabs_->select(tabs_->neighbour(page(), direction));
     return true;
   }
   if (key == key_tab) {
@@ -403,7 +416,8 @@ bool Dialog::take_mnemonic(char16_t letter) {
   for (const Row& row : rows_) {
     if (!row.field || !row.field->enabled() || !row.field->visible()) continue;
     auto* button = dynamic_cast<Button*>(row.field.get());
-    if (!has_mnemonic(button ? button->text() : row.text, letter)) continue;
+    const std::u16string& label = button ? button->text() : row.text;
+    if (!has_mnemonic(label, letter)) continue;
     if (auto* edit = dynamic_cast<Edit*>(row.field.get())) edit->select_all();  // as Tab does
     row.field->focus();
     if (button) button->click();
@@ -430,6 +444,7 @@ bool Dialog::comes_unasked() {
   return !active && std::ranges::any_of(desktop().windows(), &Widget::visible);
 }
 
+// True: the key is thrown away.
 bool Dialog::was_meant_for_another(const Message& m) {
   if (!unasked_ || m.message < WM_KEYDOWN || m.message > WM_SYSCHAR) return false;
   if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN) {

@@ -16,6 +16,7 @@ constexpr int32_t narrowest_title = 112;  // room for the icon, the buttons and 
 
 Desktop::State& desk() { return Desktop::State::of_thread(); }
 
+// The buttons show what they will do, so those of a minimized or maximized window restore it.
 look::Glyph glyph_of(Hit hit, Window::State state) {
   using enum look::Glyph;
   if (hit == Hit::minimize) return state == Window::State::minimized ? restore : minimize;
@@ -32,7 +33,13 @@ SystemCommand command_of(look::Glyph glyph) {
 bool has_icon(const Frame& frame) { return frame.control_menu && !frame.small_caption; }
 
 bool is_caption_button(Hit hit) {
-  return hit == Hit::close || hit == Hit::minimize || hit == Hit::maximize || hit == Hit::help;
+  switch (hit) {
+    case Hit::close:
+    case Hit::minimize:
+    case Hit::maximize:
+    case Hit::help: return true;
+    default: return false;
+  }
 }
 
 // For a window without an icon of its own.
@@ -105,6 +112,7 @@ Hit Window::edge_at(Point p) const {
   return edges[third(p.y, bounds().height)][third(p.x, bounds().width)];
 }
 
+// What lies under a point that isn't in the client area: a button, the icon, the caption, or an edge.
 Hit Window::hit_test(Point in_client) const {
   const Hit inner = Widget::hit_test(in_client);
   if (inner != Hit::border) return inner;
@@ -115,7 +123,8 @@ Hit Window::hit_test(Point in_client) const {
   Rect caption = caption_rect();
   if (caption.contains(p)) {
     const Rect icon = caption.cut_left(icon_width);
-    return has_icon(frame_) && icon.contains(p) ? Hit::system_menu : Hit::caption;
+    const bool on_icon = has_icon(frame_) && icon.contains(p);
+    return on_icon ? Hit::system_menu : Hit::caption;
   }
   const bool within_edge = Rect{0, 0, bounds().width, bounds().height}.inset(frame_.insets().left).contains(p);
   if (within_edge) return Hit::border;
@@ -124,6 +133,7 @@ Hit Window::hit_test(Point in_client) const {
 
 // ---- The look
 
+// The frame with its caption, the menu's row, and a sunken edge around the contents.
 void Window::paint_frame(Canvas& canvas) {
   const Rect outer{0, 0, bounds().width, bounds().height};
   const Ref<Widget> focus = desktop().focus();
@@ -140,7 +150,8 @@ void Window::paint_frame(Canvas& canvas) {
     Widget::paint_frame(canvas);
   }
   Rect inner = shrunk(outer, frame_.insets());
-  canvas.fill(inner.cut_top(menu_height()), menu_bar_ ? menu_bar_->back_color() : look::face);
+  const Color behind_menu = menu_bar_ ? menu_bar_->back_color() : Color(look::face);
+  canvas.fill(inner.cut_top(menu_height()), behind_menu);
   if (frame_.client_edge) {
     canvas.fill(inner, back_color());
     look::border(canvas, inner, Border::lowered, back_color());
@@ -150,7 +161,9 @@ void Window::paint_frame(Canvas& canvas) {
 
 // With all the buttons: those of a maximized sheet stand in the menu's row.
 void Window::paint_caption(Canvas& canvas, Color ink, bool active) const {
-  Rect caption = caption_rect().moved(0, frame_.edge > Frame::line ? -1 : 0);
+  Rect caption = caption_rect();
+  if (frame_.edge > Frame::line)
+    caption = caption.moved(0, -1);  // in the middle between the outer line and the contents
   const Ref<Window> sheet = maximized_sheet();
   for (const CaptionButton& button : caption_buttons()) {
     const bool own = caption_rect().intersects(button.bounds) || !sheet;
@@ -172,7 +185,8 @@ void Window::paint_caption(Canvas& canvas, Color ink, bool active) const {
   if (!frame_.caption) return;
   if (has_icon(frame_)) {
     const Rect place = caption.cut_left(icon_width).middle(icon_size, icon_size);
-    if (icon_) canvas.faded_image(*icon_, place, active ? 1 : .6);
+    const double strength = active ? 1 : .6;
+    if (icon_) canvas.faded_image(*icon_, place, strength);
     else paint_plain_icon(canvas, place, ink.faded(.75));
   }
   Font font = look::caption_font();
@@ -181,6 +195,7 @@ void Window::paint_caption(Canvas& canvas, Color ink, bool active) const {
                {.align = look::start_align(right_to_left()), .ellipsis = true, .right_to_left = right_to_left()});
 }
 
+// Buttons light up under the pointer.
 void Window::hover(Hit hit) {
   if (!is_caption_button(hit)) hit = Hit::nothing;
   if (hit == hot_button_) return;
@@ -190,6 +205,8 @@ void Window::hover(Hit hit) {
 
 // ---- The mouse. A tracker ends with its widget, and holds it while it runs.
 
+// What a person does with a frame: closing, the system menu, the three states, moving and sizing. The desktop moves its
+// own windows.
 void Window::press_frame(Hit hit, Point at, bool twice) {
   if (is_caption_button(hit)) return press_button(hit);
   if (hit == Hit::system_menu) {
@@ -256,6 +273,7 @@ void Window::drag_frame(Hit hit, Point start) {
   desk().track({ref(), follow});
 }
 
+// At the pointer, or below the caption for the keys.
 void Window::open_system_menu(std::optional<Point> at) {
   if (!frame_.control_menu || !frame_.caption || ended()) return;
   const auto menu = std::make_shared<MenuItem>();

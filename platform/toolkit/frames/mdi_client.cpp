@@ -22,8 +22,10 @@ MdiClient::MdiClient() {
   set_border(Border::lowered);
 }
 
+// The edge is only room: sheets are cut off before it.
 void MdiClient::paint_frame(Canvas& canvas) { canvas.fill({0, 0, bounds().width, bounds().height}, back_color()); }
 
+// The keys that change sheets must be seen before the sheet's control has them.
 void MdiClient::on_begin() {
   keys_ = desktop().watch_input([this](Widget& target, const Message& m) { return take_key(target, m); });
 }
@@ -43,6 +45,7 @@ std::vector<Ref<Window>> MdiClient::sheets_by_age() const {
   return all;
 }
 
+// Messages of scripts name a sheet by its handle.
 Ref<Window> MdiClient::sheet_named(uint32_t handle) const {
   Ref<Window> sheet = std::dynamic_pointer_cast<Window>(find(handle));
   if (sheet && sheet->parent().get() == this) return sheet;
@@ -87,6 +90,7 @@ void MdiClient::change_active(const Ref<Window>& next) {
   fit_bars();
 }
 
+// A sheet that can't be worked can't be active.
 void MdiClient::activate(Window& sheet) {
   if (ended() || sheet.parent().get() != this) return;
   if (sheet.ending() || !sheet.enabled()) return;
@@ -99,8 +103,9 @@ void MdiClient::activate_next(bool backward) {
   std::vector<Ref<Window>> others = sheets();
   std::erase_if(others, [&](const Ref<Window>& sheet) { return sheet == old || !can_take_over(*sheet); });
   if (others.empty()) return;
-  if (old && !backward) old->place_at_bottom();
-  activate(backward ? *others.back() : *others.front());
+  if (backward) return activate(*others.back());
+  if (old) old->place_at_bottom();
+  activate(*others.front());
 }
 
 // The sheet goes, and the next one becomes active.
@@ -121,7 +126,7 @@ void MdiClient::changed_state(Window& sheet) {
     const Ref<Widget> focus = desktop().focus();
     const bool lies_within = focus && focus->contains(sheet);
     if (active().get() == &sheet && lies_within) {
-      // Its WM_SETFOCUS is what gives the focus back to a control.
+      // The sheet's WM_SETFOCUS is what gives the focus back to a control.
       if (focus.get() == &sheet) sheet.send(WM_SETFOCUS);
       else sheet.focus();
     }
@@ -135,6 +140,7 @@ void MdiClient::changed_state(Window& sheet) {
   fit_bars();
 }
 
+// The active sheet's caption is lit only while its frame is active.
 void MdiClient::frame_activated(bool on) {
   const Ref<Window> sheet = active();
   if (sheet && sheet->caption_active() != on) sheet->send(WM_NCACTIVATE, on);
@@ -146,6 +152,7 @@ void MdiClient::refresh_frame() {
   if (frame && !frame->ending()) frame->set_menu_bar(frame->menu_bar());
 }
 
+// The client has the focus only while there is no sheet that could take it.
 void MdiClient::on_focus(bool gained) {
   if (!gained) return;
   const Ref<Window> sheet = active();
@@ -189,7 +196,7 @@ Rect MdiClient::cascade_place(int32_t step) const {
 
 Rect MdiClient::next_place() { return cascade_place(cascade_step_++); }
 
-// Those that are open and enabled, in their normal state. The client is scrolled back to its start.
+// The sheets that are open and enabled, in their normal state. The client is scrolled back to its start.
 std::vector<Ref<Window>> MdiClient::sheets_to_arrange() {
   std::vector<Ref<Window>> all = sheets();
   std::erase_if(all, [](const Ref<Window>& sheet) { return !can_take_over(*sheet); });
@@ -226,7 +233,8 @@ void MdiClient::tile(bool horizontal) {
   auto sheet = all.begin();
   for (int32_t column = 0; column < columns; ++column) {
     const bool takes_one_more = column >= columns - count % columns;
-    const int32_t rows = count / columns + (takes_one_more ? 1 : 0);
+    int32_t rows = count / columns;
+    if (takes_one_more) ++rows;
     Rect strip = room.cut_left(room.width / (columns - column));
     for (int32_t row = 0; row < rows; ++row) {
       (*sheet)->set_bounds(strip.cut_top(strip.height / (rows - row)));
@@ -259,6 +267,7 @@ void MdiClient::arrange_icons() {
   }
 }
 
+// Sheets that had the size of the whole client keep doing so.
 void MdiClient::fill(Rect room) {
   const Rect before = client();
   set_bounds(room);
@@ -308,6 +317,7 @@ void MdiClient::fit_bars() {
   if (maximized && client() != before) top->set_bounds(top->bounds_when(State::maximized));
 }
 
+// The sheets are moved, and not the view: their places count from the corner that is seen.
 void MdiClient::on_scroll(Axis axis, int32_t position) {
   int32_t& scrolled = axis == Axis::horizontal ? scrolled_.x : scrolled_.y;
   const int32_t way = scrolled - position;

@@ -5,7 +5,7 @@
 
 namespace kx::ui {
 
-// Its sheets are its children, and the frame is its parent.
+// The sheets are its children, and the frame is its parent.
 class MdiClient : public Widget {
  public:
   MdiClient();

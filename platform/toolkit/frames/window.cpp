@@ -52,6 +52,7 @@ Rect Window::menu_row() const {
   return shrunk({0, 0, bounds().width, bounds().height}, frame_.insets()).cut_top(menu_height());
 }
 
+// A window without a frame may still have the border of a plain widget.
 Insets Window::frame_insets() const {
   Insets all = frame_.insets();
   if (all == Insets()) all = Widget::frame_insets();
@@ -65,7 +66,7 @@ void Window::restyled() {
   if (!bar) return;
   Rect row = shrunk({0, 0, bounds().width, bounds().height}, frame_.insets());
   if (maximized_sheet()) {
-    // Its buttons stand in the same row, at the end.
+    // The sheet's buttons stand in the same row, at the end.
     for (const CaptionButton& button : caption_buttons())
       if (button.bounds.y >= row.y) row.width = std::clamp(button.bounds.x - row.x, 0, row.width);
   }
@@ -91,6 +92,7 @@ void Window::set_frame(const Frame& frame) {
   if (client() != before) Inside::send_size(*this);
 }
 
+// The bar takes its height from the client area, which tells all in the window that it has another size.
 void Window::set_menu_bar(Ref<MenuStrip> bar) {
   const Rect before = client();
   if (bar != menu_bar_) {
@@ -116,6 +118,7 @@ void Window::set_icon(Ref<const draw::Image> icon) {
   Inside::damage_frame(*this);
 }
 
+// Only windows of the desktop have layers.
 void Window::set_topmost(bool on) {
   if (on == topmost_) return;
   topmost_ = on;
@@ -131,6 +134,7 @@ void Window::on_text(std::u16string_view title) {
   if (client && state_ == State::maximized) client->refresh_frame();
 }
 
+// A maximized sheet has no caption of its own, so the frame's shows both.
 std::u16string Window::title() const {
   const Ref<Window> sheet = maximized_sheet();
   if (!sheet || sheet->text().empty()) return text();
@@ -138,8 +142,9 @@ std::u16string Window::title() const {
 }
 
 void Window::describe(Accessible& about) const {
+  about.role = "frame";
+  if (role() == Role::dialog) about.role = "dialog";
   if (parent()) about.role = "internal frame";
-  else about.role = role() == Role::dialog ? "dialog" : "frame";
   about.name = title();
 }
 
@@ -153,6 +158,7 @@ Ref<MdiClient> Window::mdi_client() const {
 
 Ref<MdiClient> Window::sheet_of() const { return std::dynamic_pointer_cast<MdiClient>(parent()); }
 
+// Of a frame. Its buttons and its title are shown by the frame.
 Ref<Window> Window::maximized_sheet() const {
   const Ref<MdiClient> client = mdi_client();
   if (!client) return nullptr;
@@ -172,6 +178,7 @@ void Window::on_focus(bool gained) {
 
 // ---- States
 
+// A maximized window covers all the room with its client area; its edges lie beyond.
 Rect Window::bounds_when(State state) const {
   if (state == State::normal) return normal_bounds();
   const Insets around = frame_.insets();
@@ -182,6 +189,7 @@ Rect Window::bounds_when(State state) const {
   return grown(parent()->client(), sheet_of() ? around : edges);
 }
 
+// The state counts before the bounds do, since whoever hears of the new size asks for it.
 void Window::enter_state(State state, Rect place) {
   const Ref<Widget> keep = ended() ? nullptr : ref();
   if (state_ == State::normal) normal_bounds_ = bounds();
@@ -248,7 +256,8 @@ void Window::configured(State state, Rect content) {
     return;
   }
   // Our own idea of the normal bounds is better: the window may never have had them on the desktop.
-  enter_state(state, state == State::maximized ? place : bounds_when(state));
+  if (state == State::maximized) enter_state(state, place);
+  else enter_state(state, bounds_when(state));
 }
 
 // ---- Messages
@@ -264,7 +273,11 @@ int32_t Window::system_command(const Message& m) {
     case SC_CLOSE: send(WM_CLOSE); break;
     case SC_MINIMIZE: set_state(State::minimized); break;
     case SC_MAXIMIZE: set_state(State::maximized); break;
-    case SC_RESTORE: set_state(state_ == State::minimized ? restored_state_ : State::normal); break;
+    case SC_RESTORE: {
+      const bool was_minimized = state_ == State::minimized;
+      set_state(was_minimized ? restored_state_ : State::normal);
+      break;
+    }
     case SC_CONTEXTHELP: ask_for_help(); break;
     case SC_NEXTWINDOW:
     case SC_PREVWINDOW:

@@ -25,10 +25,13 @@ Notice notice_of(int32_t code, int32_t item = -1) {
 
 // Null when its library is missing.
 auto reader() {
+  using Read = decltype(&kx_read_ink);
   static void* const library = load_own_library("libkxink.so");
-  return library ? reinterpret_cast<decltype(&kx_read_ink)>(dlsym(library, "kx_read_ink")) : nullptr;
+  if (!library) return Read();
+  return reinterpret_cast<Read>(dlsym(library, "kx_read_ink"));
 }
 
+// The reader wants only places.
 ink::Strokes points_of(const Ink& strokes) {
   ink::Strokes result;
   for (const Stroke& stroke : strokes) {
@@ -45,6 +48,7 @@ InkEdit::InkEdit() {
   set_scrolls_across(false);
 }
 
+// Collecting: something has been written that isn't text yet.
 InkEdit::Status InkEdit::status() const {
   if (recognizing_) return Status::recognizing;
   const bool collects = pen.stroke || undecided_ || !waiting_.empty();
@@ -52,6 +56,7 @@ InkEdit::Status InkEdit::status() const {
   return Status::idle;
 }
 
+// Turns what has been written into text, or keeps it as ink.
 bool InkEdit::recognize() {
   stop_timer(recognition_timer);
   keep_undecided();
@@ -100,8 +105,8 @@ void InkEdit::insert(const std::vector<ink::Line>& lines) {
 Edit::Offers InkEdit::offers_at(size_t position) const {
   const std::u16string& text = editor_.text();
   Range word{position, position};
-  while (word.start > 0 && !is_blank(text[word.start - 1])) word.start--;
-  while (word.end < text.size() && !is_blank(text[word.end])) word.end++;
+  while (word.start > 0 && !is_blank(text[word.start - 1])) --word.start;
+  while (word.end < text.size() && !is_blank(text[word.end])) ++word.end;
   const auto found = readings_.find(part(word));
   if (found == readings_.end()) return Offers();
   return Offers{word, found->second};
@@ -113,6 +118,7 @@ void InkEdit::on_timer(uint32_t id) {
   else Edit::on_timer(id);
 }
 
+// A new text has neither ink nor other readings.
 void InkEdit::on_text(std::u16string_view text) {
   kept_.clear();
   readings_.clear();
@@ -120,6 +126,7 @@ void InkEdit::on_text(std::u16string_view text) {
   Edit::on_text(text);
 }
 
+// Over the text: what stays as ink, what waits to be read, and what is being written.
 void InkEdit::paint(Canvas& canvas) {
   Edit::paint(canvas);
   for (const Ink* ink : {&kept_, &waiting_})
@@ -129,33 +136,39 @@ void InkEdit::paint(Canvas& canvas) {
   }
 }
 
+// While a stroke is being drawn, the mouse is the pen's; all else is the edit's.
 void InkEdit::on_mouse(const Mouse& mouse) {
   const bool takes_ink = mode_ != Mode::no_ink && !read_only();
   const bool writes = takes_ink && (mouse_writes_ || desktop().stylus().pen);
-  if (!pen.stroke && !(writes && mouse.presses())) return Edit::on_mouse(mouse);
+  const bool begins_stroke = writes && mouse.presses();
+  if (!pen.stroke && !begins_stroke) return Edit::on_mouse(mouse);
   if (mouse.presses()) {
     capture_mouse();
     stop_timer(recognition_timer);
     stop_timer(gesture_timer);
   }
-  if (mouse.presses() || mouse.releases() || mouse.action == Mouse::move) invalidate(pen.draw_to(mouse.at));
+  const bool draws = mouse.presses() || mouse.releases() || mouse.action == Mouse::move;
+  if (draws) invalidate(pen.draw_to(mouse.at));
   if (!mouse.lets_go()) return;
-  Stroke stroke = *std::exchange(pen.stroke, std::nullopt);
+  Stroke stroke = std::move(*pen.stroke);
+  pen.stroke.reset();
   invalidate(stroke.bounds());
   release_mouse();
   if (mouse.releases()) finish(std::move(stroke));
   start_timers();
 }
 
+// After a pause, a stroke is a gesture or the writing is read.
 void InkEdit::start_timers() {
   if (undecided_) start_timer(gesture_timer, gesture_pause);
   else if (!waiting_.empty() && delay_ > 0) start_timer(recognition_timer, uint32_t(delay_));
 }
 
-// In the midst of writing, a dot or a dash is a part of it.
+// A tap places the caret, and other gestures edit the text. In the midst of writing, a dot or a dash is a part of that.
 void InkEdit::finish(Stroke stroke) {
   keep_undecided();
-  const Gesture gesture = waiting_.empty() ? gesture_of(stroke) : Gesture::none;
+  Gesture gesture = Gesture::none;
+  if (waiting_.empty()) gesture = gesture_of(stroke);
   if (gesture == Gesture::tap) {
     const size_t position = editor_.position_at(stroke.points[0].at - view().origin());
     return select(position, position);
@@ -175,17 +188,20 @@ void InkEdit::keep_undecided() {
 
 void InkEdit::keep(Stroke stroke) {
   invalidate(stroke.bounds());
-  if (!notify(notice_of(stroked))) waiting_.push_back(std::move(stroke));
+  const bool refused = notify(notice_of(stroked));
+  if (!refused) waiting_.push_back(std::move(stroke));
 }
 
 // No other stroke has followed, so it was a gesture.
 void InkEdit::decide() {
   stop_timer(gesture_timer);
   if (!undecided_) return;
-  Stroke stroke = *std::exchange(undecided_, std::nullopt);
+  Stroke stroke = std::move(*undecided_);
+  undecided_.reset();
   invalidate(stroke.bounds());
   const Gesture gesture = gesture_of(stroke);
-  if (!notify(notice_of(gestured, int32_t(gesture)))) return obey(gesture);
+  const bool refused = notify(notice_of(gestured, int32_t(gesture)));
+  if (!refused) return obey(gesture);
   keep(std::move(stroke));
   start_timers();
 }

@@ -9,6 +9,7 @@
 
 namespace kx::ui {
 
+// Strokes go from `pen` to `undecided_`, if they may be gestures, and then to `waiting_` until they are read.
 class InkEdit : public Edit {
  public:
   // In notices. An answer other than 0 throws a stroke away, and makes a plain stroke of a gesture (`item`).

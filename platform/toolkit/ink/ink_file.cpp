@@ -10,9 +10,9 @@ namespace {
 using Bytes = std::vector<uint8_t>;
 
 constexpr std::string_view magic = "KXINK\1";
-constexpr std::string_view gif_block = "!\xFF\x0BKXINK   1.0";
+constexpr std::string_view gif_block = "!\xFF\x0BKXINK   1.0";  // the head of an application's block in a GIF
 constexpr std::string_view base64_digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-constexpr int32_t farthest = 32767;
+constexpr int32_t farthest = 32767;  // pixels
 constexpr int32_t widest_tip = 1000;
 
 std::string_view as_text(std::span<const uint8_t> bytes) {
@@ -22,12 +22,15 @@ std::string_view as_text(std::span<const uint8_t> bytes) {
 // ---- The strokes. A number has four bytes, or when packed seven bits to a byte with the sign in its lowest.
 
 void put(Bytes& bytes, bool packed, int32_t number) {
-  uint32_t rest = packed ? uint32_t(number) << 1 ^ uint32_t(number >> 31) : uint32_t(number);
   if (!packed) {
-    for (int i = 0; i < 4; ++i, rest >>= 8) bytes.push_back(uint8_t(rest));
+    for (int shift = 0; shift < 32; shift += 8) bytes.push_back(uint8_t(uint32_t(number) >> shift));
     return;
   }
-  for (; rest >= 0x80; rest >>= 7) bytes.push_back(uint8_t(rest | 0x80));
+  uint32_t rest = uint32_t(number) << 1 ^ uint32_t(number >> 31);  // 0, -1, 1, -2 become 0, 1, 2, 3
+  while (rest >= 0x80) {
+    bytes.push_back(uint8_t(rest | 0x80));  // more bytes follow
+    rest >>= 7;
+  }
   bytes.push_back(uint8_t(rest));
 }
 
@@ -36,7 +39,9 @@ std::vector<InkPoint> corners_of(const std::vector<InkPoint>& points) {
   std::vector<InkPoint> kept;
   for (const InkPoint& point : points) {
     const size_t n = kept.size();
-    if (n >= 2 && kept[n - 1].pressure == point.pressure && kept[n - 2].pressure == point.pressure) {
+    const bool same_pressure =
+        n >= 2 && kept[n - 1].pressure == point.pressure && kept[n - 2].pressure == point.pressure;
+    if (same_pressure) {
       const Point a = kept[n - 1].at - kept[n - 2].at;
       const Point b = point.at - kept[n - 1].at;
       const bool is_straight = int64_t(a.x) * b.y == int64_t(a.y) * b.x;
@@ -48,6 +53,7 @@ std::vector<InkPoint> corners_of(const std::vector<InkPoint>& points) {
   return kept;
 }
 
+// The mark of the format, whether it is packed, and the strokes with their style and points.
 Bytes write_strokes(const Ink& ink, InkPacking packing) {
   const bool packed = packing != InkPacking::none;
   Bytes bytes(magic.begin(), magic.end());
@@ -56,9 +62,11 @@ Bytes write_strokes(const Ink& ink, InkPacking packing) {
   for (const Stroke& stroke : ink) {
     const InkStyle& style = stroke.style;
     const std::vector<InkPoint> points = packing == InkPacking::most ? corners_of(stroke.points) : stroke.points;
+    const int32_t flags = style.square | style.smooth << 1;
     for (const int32_t number : {int32_t(style.color.number()), int32_t(style.color.alpha), style.width, style.height,
-                                 style.square | style.smooth << 1, int32_t(points.size())})
+                                 flags, int32_t(points.size())})
       put(bytes, packed, number);
+    // Each point as its difference from the one before, which is small.
     InkPoint last;
     for (const InkPoint& point : points) {
       for (const int32_t step : {point.at.x - last.at.x, point.at.y - last.at.y, point.pressure - last.pressure})
@@ -69,10 +77,12 @@ Bytes write_strokes(const Ink& ink, InkPacking packing) {
   return bytes;
 }
 
+// Reads what write_strokes has written. Once anything is wrong, all further numbers are their least values.
 class Reader {
  public:
   explicit Reader(std::span<const uint8_t> bytes) : rest_(bytes.subspan(magic.size())), packed_(byte()) {}
 
+  // Nothing may be left behind the last stroke.
   std::optional<Ink> ink() {
     Ink ink;
     for (int32_t count = number(0, 0, INT32_MAX); sound_ && count > 0; --count) ink.push_back(stroke());
@@ -91,19 +101,31 @@ class Reader {
     return first;
   }
 
-  int32_t number(int32_t base, int32_t least, int32_t most) {
+  int32_t plain_number() {
     uint32_t bits = 0;
-    for (int shift = 0; shift < 32; shift += packed_ ? 7 : 8) {
-      const uint32_t next = byte();
-      bits |= (packed_ ? next & 0x7F : next) << shift;
-      if (packed_ && next < 0x80) break;
-    }
-    const int64_t value = int64_t(base) + int32_t(packed_ ? bits >> 1 ^ (0 - (bits & 1)) : bits);
-    sound_ &= value >= least && value <= most;
-    if (sound_) return int32_t(value);
-    return least;
+    for (int shift = 0; shift < 32; shift += 8) bits |= byte() << shift;
+    return int32_t(bits);
   }
 
+  int32_t packed_number() {
+    uint32_t bits = 0;
+    for (int shift = 0; shift < 32; shift += 7) {
+      const uint32_t next = byte();
+      bits |= (next & 0x7F) << shift;
+      if (next < 0x80) break;
+    }
+    const bool negative = bits & 1;
+    return int32_t(negative ? ~(bits >> 1) : bits >> 1);
+  }
+
+  // The next number is the difference from `base`.
+  int32_t number(int32_t base, int32_t least, int32_t most) {
+    const int64_t value = int64_t(base) + (packed_ ? packed_number() : plain_number());
+    if (value < least || value > most) sound_ = false;
+    return sound_ ? int32_t(value) : least;
+  }
+
+  // Points are stored as steps from the one before.
   Stroke stroke() {
     Stroke stroke;
     stroke.style.color = Color::from_number(uint32_t(number(0, 0, 0xFFFFFF)));
@@ -130,12 +152,16 @@ class Reader {
 
 // ---- What may lie around them
 
+// Three bytes make four digits. At the end "=" stands for those that are missing.
 Bytes to_base64(const Bytes& bytes) {
   Bytes text;
   for (size_t at = 0; at < bytes.size(); at += 3) {
     const size_t count = std::min<size_t>(bytes.size() - at, 3);
     uint32_t bits = 0;
-    for (size_t i = 0; i < 3; ++i) bits = bits << 8 | (i < count ? bytes[at + i] : 0);
+    for (size_t i = 0; i < 3; ++i) {
+      const uint8_t byte = i < count ? bytes[at + i] : 0;
+      bits = bits << 8 | byte;
+    }
     for (size_t i = 0; i < 4; ++i) {
       const char digit = base64_digits[bits >> (18 - 6 * i) & 63];
       text.push_back(uint8_t(i <= count ? digit : '='));
@@ -162,6 +188,7 @@ Bytes from_base64(std::span<const uint8_t> text) {
   return bytes;
 }
 
+// A picture of the ink, with the strokes in blocks of up to 255 bytes that other programs pass over.
 Bytes into_gif(const Ink& ink, const Bytes& strokes) {
   constexpr int32_t longest_side = 4096;
   Rect all{0, 0, 1, 1};
@@ -175,8 +202,9 @@ Bytes into_gif(const Ink& ink, const Bytes& strokes) {
   file.pop_back();  // the mark of its end
   std::ranges::copy(gif_block, std::back_inserter(file));
   for (size_t at = 0; at < strokes.size(); at += 255) {
-    file.push_back(uint8_t(std::min<size_t>(strokes.size() - at, 255)));
-    std::ranges::copy(std::span(strokes).subspan(at, file.back()), std::back_inserter(file));
+    const size_t length = std::min<size_t>(strokes.size() - at, 255);
+    file.push_back(uint8_t(length));
+    std::ranges::copy(std::span(strokes).subspan(at, length), std::back_inserter(file));
   }
   file.push_back(0);
   file.push_back(';');
@@ -187,15 +215,19 @@ Bytes from_gif(std::span<const uint8_t> file) {
   Bytes strokes;
   const size_t block = as_text(file).find(gif_block);
   if (block == std::string_view::npos) return {};
-  for (size_t at = block + gif_block.size(); at < file.size() && file[at] > 0; at += file[at] + 1u) {
-    if (at + file[at] >= file.size()) return {};
-    std::ranges::copy(file.subspan(at + 1, file[at]), std::back_inserter(strokes));
+  size_t at = block + gif_block.size();
+  while (at < file.size() && file[at] > 0) {
+    const size_t length = file[at];
+    if (at + length >= file.size()) return {};
+    std::ranges::copy(file.subspan(at + 1, length), std::back_inserter(strokes));
+    at += length + 1;
   }
   return strokes;
 }
 
 }  // namespace
 
+// From the inside out: the strokes, a GIF around them, and base64 around that.
 std::vector<uint8_t> write_ink(const Ink& ink, InkFormat format, InkPacking packing) {
   Bytes bytes = write_strokes(ink, packing);
   const bool in_gif = format == InkFormat::gif || format == InkFormat::base64_gif;
@@ -205,6 +237,7 @@ std::vector<uint8_t> write_ink(const Ink& ink, InkFormat format, InkPacking pack
   return bytes;
 }
 
+// Each form may lie in the next: base64 around a GIF around the strokes.
 std::optional<Ink> read_ink(std::span<const uint8_t> given) {
   Bytes bytes(given.begin(), given.end());
   const auto begins = [&](std::string_view mark) { return as_text(bytes).starts_with(mark); };

@@ -8,6 +8,7 @@
 namespace kx::ui {
 namespace {
 
+// From 0 to 255.
 int32_t brightness(Color c) { return (c.red * 3 + c.green * 6 + c.blue) / 10; }
 
 Color standing_out(Color color, Color back) {
@@ -44,6 +45,7 @@ void InkPad::set_ink(Ink ink) {
   invalidate();
 }
 
+// Only the lasso selects.
 void InkPad::set_tool(Tool tool) {
   tool_ = tool;
   if (tool != Tool::lasso) choose(nullptr);
@@ -54,13 +56,15 @@ void InkPad::set_picture(draw::ImageRef picture) {
   set_fit(fit_);
 }
 
+// The widget may take the picture's size, or the other way round.
 void InkPad::set_fit(Fit fit) {
   fit_ = fit;
   invalidate();
   if (fit != Fit::sizes_widget || !picture_) return;
   const Rect now = bounds();
-  set_bounds({now.x, now.y, picture_->size().width + insets().left + insets().right,
-              picture_->size().height + insets().top + insets().bottom});
+  const Insets around = insets();
+  const auto [width, height] = picture_->size();
+  set_bounds({now.x, now.y, width + around.left + around.right, height + around.top + around.bottom});
 }
 
 // ---- Painting
@@ -81,17 +85,22 @@ Rect InkPad::selection_bounds() const {
   return all;
 }
 
+// The picture, the ink on it, and a ring around what is selected.
 void InkPad::paint(Canvas& canvas) {
   paint_picture(canvas);
   const Canvas::Clipped clipped(canvas, paper());
   const auto show = [&](const Stroke& stroke) {
     if (!canvas.shows(stroke.bounds())) return;
-    const Color own = high_contrast_ ? standing_out(stroke.style.color, back_color()) : stroke.style.color;
-    stroke.paint(canvas, stroke.selected ? look::accent : own);
+    Color color = stroke.style.color;
+    if (high_contrast_) color = standing_out(color, back_color());
+    if (stroke.selected) color = look::accent;
+    stroke.paint(canvas, color);
   };
-  std::ranges::for_each(ink_, show);
-  if (pen.stroke && (shows_while_drawing_ || work_ == Work::encircling)) show(*pen.stroke);
-  if (const Rect selected = selection_bounds(); !selected.empty()) look::focus_ring(canvas, selected);
+  for (const Stroke& stroke : ink_) show(stroke);
+  const bool shows_current = shows_while_drawing_ || work_ == Work::encircling;
+  if (pen.stroke && shows_current) show(*pen.stroke);
+  const Rect selected = selection_bounds();
+  if (!selected.empty()) look::focus_ring(canvas, selected);
 }
 
 draw::ImageRef InkPad::snapshot(bool with_ink) {
@@ -107,6 +116,7 @@ draw::ImageRef InkPad::snapshot(bool with_ink) {
   return surface.image();
 }
 
+// Selected strokes can be moved.
 Cursor InkPad::cursor_at(Point at) const {
   const Cursor own = Widget::cursor_at(at);
   if (own || !takes_ink_ || !paper().contains(at)) return own;
@@ -119,6 +129,7 @@ void InkPad::describe(Accessible& self) const {
 
 // ---- Work
 
+// A stroke of the pen becomes ink with the release, one of the lasso selects.
 void InkPad::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) return begin_work(mouse);
   if (work_ == Work::none) return;
@@ -142,7 +153,8 @@ void InkPad::begin_work(const Mouse& mouse) {
     if (pen_end_erases_ && desktop().stylus().eraser) tool = Tool::eraser;
     if (tool == Tool::pen) work_ = Work::drawing;
     else if (tool == Tool::eraser) work_ = Work::erasing;
-    else work_ = selection_bounds().contains(mouse.at) ? Work::moving : Work::encircling;
+    else if (selection_bounds().contains(mouse.at)) work_ = Work::moving;
+    else work_ = Work::encircling;
     second_press_ = mouse.action == Mouse::double_click;
     last_ = mouse.at;
     pen.stroke.reset();
@@ -152,8 +164,12 @@ void InkPad::begin_work(const Mouse& mouse) {
   command(pressed);
 }
 
+// The mouse has moved on with its button down.
 void InkPad::work_at(Point at) {
-  if (work_ == Work::moving) at = {std::clamp(at.x, 0, client().width), std::clamp(at.y, 0, client().height)};
+  if (work_ == Work::moving) {  // strokes can't be lost beyond the edge
+    at.x = std::clamp(at.x, 0, client().width);
+    at.y = std::clamp(at.y, 0, client().height);
+  }
   const Point from = last_;
   last_ = at;
   const Point way = at - from;
@@ -170,17 +186,21 @@ void InkPad::work_at(Point at) {
   }
 }
 
+// A tap may be a gesture, which a script can refuse to take: then it is ink like all else.
 void InkPad::finish_drawing(Stroke stroke) {
   const bool tap = gesture_of(stroke) == Gesture::tap;
   const bool only_gestures = collects_ == Collects::gestures;
-  if (only_gestures || (collects_ == Collects::both && tap)) {
+  const bool may_be_gesture = only_gestures || (collects_ == Collects::both && tap);
+  if (may_be_gesture) {
     const int32_t taps = second_press_ ? 2 : 1;
     const bool refused = tell(*this, gestured, tap ? taps : 0);
     if (only_gestures || !refused) return;
   }
   // The script sees the ink with the stroke, and may save it.
   ink_.push_back(stroke);
-  if (tell(*this, stroked) && !ink_.empty() && ink_.back() == stroke) ink_.pop_back();
+  const bool refused = tell(*this, stroked);
+  const bool still_last = !ink_.empty() && ink_.back() == stroke;
+  if (refused && still_last) ink_.pop_back();
   invalidate(stroke.bounds());
 }
 
@@ -190,8 +210,10 @@ void InkPad::erase_at(Point at) {
   for (size_t i = ink_.size(); i-- > 0;) {
     if (!ink_[i].touches(at, radius)) continue;
     invalidate(ink_[i].bounds());
-    const Ink rest = erases_points_ ? ink_[i].without(at, radius) : Ink();
-    ink_.insert(ink_.erase(ink_.begin() + ptrdiff_t(i)), rest.begin(), rest.end());
+    Ink rest;
+    if (erases_points_) rest = ink_[i].without(at, radius);
+    const auto place = ink_.erase(ink_.begin() + ptrdiff_t(i));
+    ink_.insert(place, rest.begin(), rest.end());
   }
 }
 
@@ -202,13 +224,15 @@ void InkPad::choose(const Stroke* lasso) {
     if (!lasso) return false;
     return tap ? stroke.touches(lasso->points[0].at, 3) : stroke.lies_within(*lasso);
   };
-  if (std::ranges::all_of(ink_, [&](const Stroke& stroke) { return stroke.selected == chosen(stroke); })) return;
+  const auto stays_as_it_is = [&](const Stroke& stroke) { return stroke.selected == chosen(stroke); };
+  if (std::ranges::all_of(ink_, stays_as_it_is)) return;
   tell(*this, selection_changing);
   for (Stroke& stroke : ink_) stroke.selected = chosen(stroke);
   invalidate();
   tell(*this, selection_changed);
 }
 
+// Delete takes away what is selected.
 bool InkPad::on_key(Key key) {
   if (key != Key{key_delete} || std::ranges::none_of(ink_, &Stroke::selected)) return false;
   tell(*this, selection_changing);

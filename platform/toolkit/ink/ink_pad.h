@@ -5,6 +5,7 @@
 
 namespace kx::ui {
 
+// `pen` has the style of the next strokes. The ink lies over the picture, and isn't a part of it.
 class InkPad : public Widget {
  public:
   // In notices, but for the first. An answer other than 0 throws a stroke away, and makes a plain stroke of a gesture,

@@ -10,11 +10,13 @@ namespace {
 
 double distance(Point a, Point b) { return std::hypot(a.x - b.x, a.y - b.y); }
 
+// From the point to the nearest place between the two ends.
 double distance_to_segment(Point p, Point a, Point b) {
   const double dx = b.x - a.x;
   const double dy = b.y - a.y;
   const double square = dx * dx + dy * dy;
-  const double part = square > 0 ? std::clamp(((p.x - a.x) * dx + (p.y - a.y) * dy) / square, 0., 1.) : 0;
+  double part = 0;  // of the way from a to b
+  if (square > 0) part = std::clamp(((p.x - a.x) * dx + (p.y - a.y) * dy) / square, 0., 1.);
   return std::hypot(p.x - a.x - part * dx, p.y - a.y - part * dy);
 }
 
@@ -29,7 +31,8 @@ char heading(std::span<const InkPoint> points) {
   const Point to = points.back().at;
   const Point way = to - from;
   const double length = distance(from, to);
-  if (length < 16 || std::min(std::abs(way.x), std::abs(way.y)) > length * .35) return 0;
+  const int32_t aside = std::min(std::abs(way.x), std::abs(way.y));
+  if (length < 16 || aside > length * .35) return 0;
   for (const InkPoint& point : points)
     if (distance_to_segment(point.at, from, to) > length * .15) return 0;
   if (std::abs(way.x) > std::abs(way.y)) return way.x < 0 ? 'l' : 'r';
@@ -38,26 +41,37 @@ char heading(std::span<const InkPoint> points) {
 
 }  // namespace
 
+// The tip reaches beyond the points on all sides.
 Rect Stroke::bounds() const {
   Rect all;
   for (const InkPoint& point : points) all = all.united({point.at.x, point.at.y, 1, 1});
   return all.inset(-reach_of(style));
 }
 
+// Whether a round tip of that radius meets the ink.
 bool Stroke::touches(Point at, int32_t radius) const {
-  for (size_t i = 0; i < points.size(); ++i)
-    if (distance_to_segment(at, points[i ? i - 1 : 0].at, points[i].at) <= radius + style.width / 2.) return true;
+  const double reach = radius + style.width / 2.;
+  Point from = points[0].at;
+  for (const InkPoint& point : points) {
+    if (distance_to_segment(at, from, point.at) <= reach) return true;
+    from = point.at;
+  }
   return false;
 }
 
 bool Stroke::lies_within(const Stroke& lasso) const {
+  // A point lies within if a line from it to the right crosses the lasso an odd number of times.
   const auto inside = [&](const InkPoint& point) {
+    const Point p = point.at;
     bool odd = false;
     Point a = lasso.points.back().at;
     for (const InkPoint& corner : lasso.points) {
       const Point b = corner.at;
-      const Point p = point.at;
-      if ((a.y > p.y) != (b.y > p.y)) odd ^= p.x < a.x + double(b.x - a.x) * (p.y - a.y) / (b.y - a.y);
+      const bool passes_its_height = (a.y > p.y) != (b.y > p.y);
+      if (passes_its_height) {
+        const double crossing = a.x + double(b.x - a.x) * (p.y - a.y) / (b.y - a.y);
+        if (p.x < crossing) odd = !odd;
+      }
       a = b;
     }
     return odd;
@@ -69,21 +83,24 @@ bool Stroke::lies_within(const Stroke& lasso) const {
 std::vector<Stroke> Stroke::without(Point at, int32_t radius) const {
   const double reach = radius + style.width / 2.;
   std::vector<Stroke> pieces;
-  bool open = false;
+  bool in_piece = false;
   const auto visit = [&](InkPoint point) {
     const bool stays = distance(point.at, at) > reach;
-    if (stays && !open) pieces.push_back({style, {}});
+    if (stays && !in_piece) pieces.push_back({style, {}});
     if (stays) pieces.back().points.push_back(point);
-    open = stays;
+    in_piece = stays;
   };
-  for (size_t i = 0; i < points.size(); ++i) {
-    const Point from = points[i ? i - 1 : 0].at;
-    const Point way = points[i].at - from;
-    const bool near = distance_to_segment(at, from, points[i].at) <= reach;
+  Point from = points[0].at;
+  for (const InkPoint& point : points) {
+    const Point way = point.at - from;
+    const bool near = distance_to_segment(at, from, point.at) <= reach;
     const int64_t steps = near ? std::max(std::abs(way.x), std::abs(way.y)) : 0;
-    for (int64_t step = 1; step < steps; ++step)
-      visit({from + Point{int32_t(way.x * step / steps), int32_t(way.y * step / steps)}, points[i].pressure});
-    visit(points[i]);
+    for (int64_t step = 1; step < steps; ++step) {
+      const Point part{int32_t(way.x * step / steps), int32_t(way.y * step / steps)};
+      visit({from + part, point.pressure});
+    }
+    visit(point);
+    from = point.at;
   }
   return pieces;
 }
@@ -98,10 +115,10 @@ void Stroke::paint(Canvas& canvas, Color color) const {
   cairo_t* const cr = canvas.cairo();
   cairo_save(cr);
   cairo_set_antialias(cr, style.smooth ? CAIRO_ANTIALIAS_GOOD : CAIRO_ANTIALIAS_NONE);
-  cairo_translate(cr, style.width % 2 * .5, style.height % 2 * .5);
+  cairo_translate(cr, style.width % 2 * .5, style.height % 2 * .5);  // the middle of an odd width lies within a pixel
   for (size_t i = 0; i < points.size(); ++i) {
     const InkPoint& to = points[i];
-    const InkPoint& from = points[i ? i - 1 : 0];
+    const InkPoint& from = i > 0 ? points[i - 1] : points[0];
     const double half_width = style.width / 2.;
     const double half_height = style.height / 2.;
     // How much of the tip touches the paper, here and at the point before.
@@ -115,10 +132,12 @@ void Stroke::paint(Canvas& canvas, Color color) const {
     const double across_x = to.at.y - from.at.y;
     const double across_y = from.at.x - to.at.x;
     const double length = std::hypot(half_width * across_x, half_height * across_y);
-    const double side_x =
-        style.square ? std::copysign(half_width, across_x) : half_width * half_width * across_x / length;
-    const double side_y =
-        style.square ? std::copysign(half_height, across_y) : half_height * half_height * across_y / length;
+    double side_x = half_width * half_width * across_x / length;
+    double side_y = half_height * half_height * across_y / length;
+    if (style.square) {
+      side_x = std::copysign(half_width, across_x);
+      side_y = std::copysign(half_height, across_y);
+    }
     cairo_move_to(cr, from.at.x + side_x * weight_before, from.at.y + side_y * weight_before);
     cairo_line_to(cr, to.at.x + side_x * weight, to.at.y + side_y * weight);
     cairo_line_to(cr, to.at.x - side_x * weight, to.at.y - side_y * weight);
@@ -134,13 +153,16 @@ Gesture gesture_of(const Stroke& stroke) {
   const std::span points(stroke.points);
   const Point from = points.front().at;
   const Point to = points.back().at;
-  if (std::ranges::all_of(points, [&](const InkPoint& p) { return distance(p.at, from) <= 3; })) return Gesture::tap;
+  const auto is_near_start = [&](const InkPoint& p) { return distance(p.at, from) <= 3; };
+  if (std::ranges::all_of(points, is_near_start)) return Gesture::tap;
   switch (heading(points)) {
     case 0: break;
     case 'l': return Gesture::left;
     case 'r': return Gesture::right;
     default: return Gesture::none;
   }
+
+  // The corner is farthest from the line between the ends. Both parts have to be straight.
   const auto off_line = [&](const InkPoint& p) { return distance_to_segment(p.at, from, to); };
   const size_t corner = size_t(std::ranges::max_element(points, {}, off_line) - points.begin());
   const char first = heading(points.first(corner + 1));
@@ -152,6 +174,7 @@ Gesture gesture_of(const Stroke& stroke) {
   return second == 'l' ? Gesture::down_left : Gesture::down_right;
 }
 
+// Only the last stretch has to be painted.
 Rect InkPen::draw_to(Point at) {
   const Stylus stylus = desktop().stylus();
   uint8_t pressure = InkPoint::even;

@@ -20,6 +20,7 @@ struct InkPoint {
   bool operator==(const InkPoint&) const = default;
 };
 
+// A line from pressing the pen down to lifting it.
 struct Stroke {
   InkStyle style;
   std::vector<InkPoint> points;  // at least one

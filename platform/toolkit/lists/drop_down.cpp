@@ -112,6 +112,7 @@ void DropDown::tell(Code code) {
 
 // ---- Settings and measures
 
+// The text stays, as an item if there is one like it.
 void DropDown::set_editable(bool on) {
   if (on == editable_) return;
   const std::u16string shown = text();
@@ -119,7 +120,11 @@ void DropDown::set_editable(bool on) {
   copying_ = true;
   show_text(on ? shown : u"");
   copying_ = false;
-  if (!on) choose(shown.empty() ? -1 : list_->find_exact(shown));
+  if (!on) {
+    int32_t index = -1;
+    if (!shown.empty()) index = list_->find_exact(shown);
+    choose(index);
+  }
   restyled();
 }
 
@@ -145,6 +150,7 @@ int32_t DropDown::field_height() const {
   return inside + insets().top + insets().bottom;
 }
 
+// Without the list below it, if that always shows.
 Rect DropDown::field() const {
   if (!shows_list_) return client();
   return client().cut_top(field_height() - insets().top - insets().bottom);
@@ -157,6 +163,7 @@ Rect DropDown::arrow() const {
   return look::cut_end(room, width, right_to_left());
 }
 
+// What the arrow leaves of the field.
 Rect DropDown::view() const {
   Rect room = field();
   look::cut_end(room, arrow().width, right_to_left());
@@ -199,6 +206,7 @@ void DropDown::on_text(std::u16string_view text) {
   if (index >= 0 || text.empty()) choose(index);
 }
 
+// An edit gets the item's text, which isn't told as if it had been typed.
 bool DropDown::choose(int32_t index) {
   list_->point(-1);
   list_->set_current(list_->has(index) ? index : -1);
@@ -257,7 +265,8 @@ void DropDown::open() {
   if (popup_ || shows_list_ || ended()) return;
   const Ref<Widget> keep = ref();
   tell(opening);  // the time to fill it
-  if (popup_ || shows_list_ || !showing() || !usable()) return;
+  if (popup_ || shows_list_) return;
+  if (!showing() || !usable()) return;
 
   // As high as the items need, up to what the settings and the screen allow.
   const Rect field = screen_bounds();
@@ -287,6 +296,7 @@ void DropDown::open() {
   invalidate();
 }
 
+// The list goes back into the field. With `accept`, what it shows is the person's choice.
 void DropDown::close(bool accept) {
   const Ref<Widget> popup = std::exchange(popup_, nullptr);
   if (!popup) return;
@@ -306,6 +316,7 @@ void DropDown::close(bool accept) {
 
 // ---- Painting
 
+// A field without an edit shows the item itself, with its picture.
 void DropDown::paint(Canvas& canvas) {
   const unsigned state = enabled() ? look::normal : look::disabled;
   if (editable_) {
@@ -381,10 +392,12 @@ bool DropDown::on_key(Key key) {
   // What has been typed may be an item, or its beginning: the way through the list begins there.
   if (editable_ && list_->marked() < 0 && !text().empty()) {
     list_->set_current(list_->find_exact(text()));
-    const int32_t like = chosen() < 0 ? list_->find(text()) : -1;
-    if (like >= 0) {
-      step_to(like);
-      return true;
+    if (chosen() < 0) {
+      const int32_t like = list_->find(text());
+      if (like >= 0) {
+        step_to(like);
+        return true;
+      }
     }
   }
   const int32_t target = list_->key_target(key, list_->marked());
@@ -393,6 +406,7 @@ bool DropDown::on_key(Key key) {
   return target >= 0;
 }
 
+// Without an edit, letters choose an item and a blank opens the list.
 void DropDown::on_character(char16_t c) {
   if (editable_) return Edit::on_character(c);
   const int32_t target = list_->typed_target(c, list_->marked());

@@ -43,7 +43,7 @@ class DropDown : public Edit {
   Rect arrow() const;
   int32_t field_height() const;  // with the border: what suits font and pictures
 
-  // One that only chooses shows its selected item; set_text selects the one that is that text, or else begins with it.
+  // A field that only chooses shows its selected item; set_text selects the item that is that text, or else begins so.
   const std::u16string& text() const override;
   int32_t chosen() const { return list().current(); }
   bool choose(int32_t index);  // tells nobody. Where there is no such item, nothing is chosen and the field is empty

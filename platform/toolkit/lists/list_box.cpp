@@ -50,6 +50,7 @@ void ListBox::set_sorted(bool on) {
   invalidate();
 }
 
+// From one selected item to several or back, only the first stays selected.
 void ListBox::set_selection_mode(Selection mode) {
   if (mode == mode_) return;
   const bool both_take_several = mode != Selection::single && mode_ != Selection::single;
@@ -86,6 +87,7 @@ int32_t ListBox::add(std::u16string_view text, int16_t picture) {
   return insert(items_.place(comes_after), text, picture);
 }
 
+// The items behind it move on, and with them the selection.
 int32_t ListBox::insert(int32_t index, std::u16string_view text, int16_t picture) {
   if (index < 0 || index > count()) return -1;
   items_.insert(index, {std::u16string(text), picture});
@@ -97,6 +99,7 @@ int32_t ListBox::insert(int32_t index, std::u16string_view text, int16_t picture
   return index;
 }
 
+// The selection doesn't pass to another item.
 bool ListBox::remove(int32_t index) {
   if (!has(index)) return false;
   const Item gone = items_.remove(index);
@@ -134,6 +137,7 @@ int32_t ListBox::find_exact(std::u16string_view text, int32_t after) const {
 
 // ---- Selection
 
+// By a program, so nobody is told.
 bool ListBox::set_current(int32_t index) {
   if (index != -1 && !has(index)) return false;
   select_all(false);
@@ -151,6 +155,7 @@ bool ListBox::selected(int32_t index) const {
   return items_[index].selected;
 }
 
+// With single selection there is only the current item, which `set_current` selects.
 void ListBox::set_selected(int32_t index, bool on) {
   if (mode_ == Selection::single || !has(index)) return;
   Item& item = items_[index];
@@ -227,6 +232,7 @@ void ListBox::measure_all() {
   items_.each([&](const Item& it) { ++widths_[width_of(it.text)]; });
 }
 
+// Measured when somebody first asks, and kept up to date from then on.
 int32_t ListBox::widest() {
   if (!ruler_ || ruler_->font() != font()) measure_all();
   if (widths_.empty()) return 0;
@@ -240,7 +246,8 @@ int32_t ListBox::hidden_across() const {
 
 // Each bar that comes takes room from the other axis, and calls this again.
 void ListBox::set_ranges() {
-  const int32_t page = count() ? std::max(client().height / row_height(), 1) : 1;
+  int32_t page = 1;
+  if (count()) page = std::max(client().height / row_height(), 1);
   set_scroll(Axis::vertical, {count(), page, top()});
   const bool scrolled_before = scroll(Axis::horizontal).total > 0;
   if (!scrolls_across_ && !scrolled_before) return;
@@ -257,6 +264,7 @@ void ListBox::restyled() {
   invalidate();
 }
 
+// The point may lie below the client area, where the rows go on.
 int32_t ListBox::item_at(Point p) const {
   const int32_t index = top() + p.y / row_height();
   if (p.y >= 0 && has(index)) return index;
@@ -276,6 +284,7 @@ void ListBox::reveal(int32_t index) {
 
 // ---- Painting
 
+// Only the rows within the damage.
 void ListBox::paint(Canvas& canvas) {
   if (!enabled()) canvas.fill(client(), look::field_back(look::disabled, back_color()));
   const Rect damage = canvas.clip();
@@ -304,7 +313,8 @@ void ListBox::paint_row(Canvas& canvas, int32_t index, Rect row) const {
 
 Rect ListBox::scrolled(Rect row) const {
   row.width += hidden_across();
-  return row.moved(right_to_left() ? 0 : -hidden_across(), 0);
+  if (right_to_left()) return row;
+  return row.moved(-hidden_across(), 0);
 }
 
 void ListBox::paint_item(Canvas& canvas, int32_t index, Rect row, Color ink) const {
@@ -355,6 +365,7 @@ void ListBox::describe(Accessible& self) const {
   describe_unseen(self, count(), item);
 }
 
+// A screen reader presses a row.
 void ListBox::on_invoke(uint16_t part) {
   if (takes_focus) focus();
   if (!part || !has(top() + part - 1)) return;
@@ -390,6 +401,7 @@ int32_t ListBox::key_target(Key key, int32_t from) const {
   }
 }
 
+// -1: no item begins with what has been typed.
 int32_t ListBox::typed_target(char16_t c, int32_t from) {
   if (!type_ahead_.takes(c)) return -1;
   const TypeAhead::Search search = type_ahead_.type(c, from);
@@ -428,6 +440,7 @@ void ListBox::press(int32_t index, Modifiers with) {
   anchor_ = index;
 }
 
+// Sideways the list scrolls, if it can. Other keys move through the items or select them.
 bool ListBox::on_key(Key key) {
   const bool sideways = key.code == key_left || key.code == key_right;
   if (sideways && !key.with.alt && scroll(Axis::horizontal).last()) {
@@ -454,6 +467,7 @@ bool ListBox::on_key(Key key) {
   return true;
 }
 
+// A letter goes to the next item that begins with it.
 void ListBox::on_character(char16_t c) {
   const int32_t target = typed_target(c, current_);
   if (target < 0) return;
@@ -482,6 +496,7 @@ void ListBox::finish_press() {
   tell(selection_changed);
 }
 
+// A press selects, and while the button is down the selection follows the mouse. The parent hears of it at the end.
 void ListBox::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) {
     const int32_t index = item_at(mouse.at);

@@ -1,5 +1,5 @@
 // A list of texts, perhaps with pictures. Items count from 0; -1 is none. Only a person's actions cause notices.
-// It begins with single selection, no border, and a vertical bar when that is needed.
+// A list box begins with single selection, no border, and a vertical bar when that is needed.
 #pragma once
 #include <functional>
 #include <map>
@@ -38,7 +38,7 @@ class ListBox : public Widget {
   int32_t insert(int32_t index, std::u16string_view, int16_t picture = 0);  // -1 when that is beyond the end
   bool remove(int32_t index);
   void clear();
-  // Both go round, and take any letter case.
+  // Searches go round, and take any letter case.
   int32_t find(std::u16string_view prefix, int32_t after = -1) const;
   int32_t find_exact(std::u16string_view, int32_t after = -1) const;
 

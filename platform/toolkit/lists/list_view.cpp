@@ -23,6 +23,7 @@ size_t column_start(std::u16string_view label, int32_t column) {
   return at;
 }
 
+// Up to the next tab.
 std::u16string_view column_text(std::u16string_view label, int32_t column) {
   label.remove_prefix(std::min(column_start(label, column), label.size()));
   return label.substr(0, label.find(u'\t'));
@@ -46,7 +47,9 @@ std::u16string_view sort_key(const ListView::Item& item, ListView::Order order) 
 }
 
 bool comes_after(std::u16string_view a, std::u16string_view b, ListView::Order order) {
-  return order.descending ? compare_names(a, b) < 0 : compare_names(a, b) > 0;
+  const int sign = compare_names(a, b);
+  if (order.descending) return sign < 0;
+  return sign > 0;
 }
 
 // A merge sort: stable, and safe also when the answers contradict each other. Each round joins sorted runs in pairs.
@@ -89,6 +92,7 @@ int32_t ListView::tell(Code code, int32_t item, int32_t column) {
 
 // ---- Settings
 
+// Another view is laid out anew, and begins at its start.
 void ListView::set_options(const Options& wanted) {
   const Options old = std::exchange(options_, wanted);
   const bool other_view = old.view != wanted.view;
@@ -105,7 +109,8 @@ void ListView::set_options(const Options& wanted) {
   if (other_view || !wanted.edits_labels) end_edit(false);
   if (!options_.selects_several && selected_ > 1) {
     const bool keeps_focus_item = has(focus_) && item(focus_).state & selected;
-    const int32_t kept = keeps_focus_item ? focus_ : next(-1, selected);
+    int32_t kept = focus_;
+    if (!keeps_focus_item) kept = next(-1, selected);
     deselect(kept, kept);
   }
 }
@@ -115,6 +120,7 @@ void ListView::set_pictures(PictureKind kind, ItemPictures pictures) {
   restyled();
 }
 
+// A small picture that is drawn over that of an item, such as an arrow for a link.
 bool ListView::set_overlay(int32_t number, int32_t picture) {
   const bool exists = pictures_[large].at(picture) || pictures_[small].at(picture);
   if (number < 1 || number > 15 || !exists) return false;
@@ -131,6 +137,7 @@ int32_t ListView::index_of(const Item* wanted, int32_t guess) const {
   return items_.find(0, [=](const Ref<Item>& it) { return it.get() == wanted; });
 }
 
+// Scripts hear of the item when it lies in its place, and may move or remove it at once.
 int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, const std::function<void()>& then) {
   if (index < 0 || ended()) return -1;
 
@@ -142,7 +149,7 @@ int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, 
   const auto texts = size_t(std::ranges::count(added->label, u'\t')) + 1;
   if (texts < columns_.size()) added->label.append(columns_.size() - texts, u'\t');
 
-  // Its place among the others.
+  // The place among the others.
   if (order && order != order_) sort(*order);
   order_ = order;
   if (order) {
@@ -173,6 +180,7 @@ int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, 
   return index_of(added.get(), index);
 }
 
+// The item is still there while its end is told.
 bool ListView::remove(int32_t index) {
   if (!has(index)) return false;
   const Ref<Item> gone = items_[index];
@@ -209,6 +217,7 @@ void ListView::clear() {
   forget_items();
 }
 
+// The items' data is let go of last, when the view is empty already: that may run a script.
 void ListView::forget_items() {
   const auto gone = std::exchange(items_, {});
   ++revision_;
@@ -278,6 +287,7 @@ int32_t ListView::find(std::u16string_view text, int32_t after, bool partly, boo
   return items_.find(0, fits);
 }
 
+// Scripts go from one selected item to the next in this way, so it must be quick.
 int32_t ListView::next(int32_t after, uint16_t states, std::optional<look::Direction> direction) const {
   const auto fits = [=](const Ref<Item>& it) { return (it->state & states) == states; };
   if (direction && after != -1) {
@@ -309,6 +319,7 @@ void ListView::reorder(const std::vector<int32_t>& from) {
   arrange();
 }
 
+// Texts are compared once their keys have been found, which saves looking for the column again and again.
 void ListView::sort(Order order) {
   if (order == order_) return;
   std::vector<std::u16string_view> keys;
@@ -393,6 +404,7 @@ void ListView::deselect(int32_t keep_from, int32_t keep_to) {
     if (i < keep_from || i > keep_to) set_state(i, selected, 0);
 }
 
+// With single selection, the item that was selected gives way by itself.
 void ListView::select_only(int32_t index) {
   if (options_.selects_several || !has(index)) deselect(index, index);
   if (set_state(index, has_focus | selected, has_focus | selected)) anchor_ = focus_;
@@ -442,6 +454,7 @@ void ListView::set_column(int32_t index, Column column) {
   restyled();
 }
 
+// The texts and pictures behind it move forwards.
 bool ListView::remove_column(int32_t index) {
   if (size_t(index) >= columns_.size()) return false;
   columns_.erase(columns_.begin() + index);
@@ -457,6 +470,7 @@ bool ListView::remove_column(int32_t index) {
   return true;
 }
 
+// Without columns an item has its first text only.
 void ListView::remove_columns() {
   columns_.clear();
   shown_order_.clear();

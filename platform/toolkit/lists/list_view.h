@@ -62,9 +62,12 @@ class ListView : public Widget {
     std::shared_ptr<void> data;          // letting go of it may run a script
     std::vector<int16_t> more_pictures;  // of the second and later columns, as far as they have any
 
+    int32_t state_number() const { return state >> 12; }  // of its state picture, from 1
+    bool ticked() const { return state_number() == 2; }   // with check boxes
     int16_t picture_in(int32_t column) const {
       if (column == 0) return picture;
-      return size_t(column) <= more_pictures.size() ? more_pictures[size_t(column) - 1] : int16_t(0);
+      const auto place = size_t(column) - 1;
+      return place < more_pictures.size() ? more_pictures[place] : int16_t(0);
     }
     void set_picture(int32_t column, int16_t number);
   };

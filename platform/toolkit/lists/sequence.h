@@ -33,6 +33,7 @@ class Sequence {
     if (runs_[run].size() > longest) split(run);
   }
 
+  // A run that has become empty goes, too.
   T remove(int32_t index) {
     const size_t run = run_of(index);
     const auto place = runs_[run].begin() + (index - starts_[run]);
@@ -97,6 +98,7 @@ class Sequence {
     size_ += by;
   }
 
+  // Halves a run that has become too long.
   void split(size_t run) {
     const auto middle = runs_[run].begin() + longest / 2;
     std::vector<T> second(std::make_move_iterator(middle), std::make_move_iterator(runs_[run].end()));

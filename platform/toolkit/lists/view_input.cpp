@@ -38,6 +38,7 @@ class LabelEdit : public Edit {
 
 // ---- Labels
 
+// Opens an edit over the label. False: it is refused, or the item can't be seen.
 bool ListView::edit_label(int32_t index) {
   end_edit(true);
   if (!options_.edits_labels || !has(index)) return false;
@@ -98,7 +99,8 @@ void ListView::go_to(int32_t index, Modifiers with) {
   if (!options_.selects_several || !adds) {
     select_only(index);
   } else if (with.shift) {
-    if (anchor_ < 0) anchor_ = has(focus_) ? focus_ : index;
+    if (anchor_ < 0 && has(focus_)) anchor_ = focus_;
+    if (anchor_ < 0) anchor_ = index;
     const int32_t first = std::min(anchor_, index);
     const int32_t last = std::max(anchor_, index);
     if (!with.control) deselect(first, last);
@@ -149,11 +151,13 @@ int32_t ListView::key_target(Key key) const {
 }
 
 void ListView::toggle_check(int32_t index) {
+  constexpr uint16_t empty_box = 0x1000;
+  constexpr uint16_t ticked_box = 0x2000;
   if (!has(index)) return;
-  const bool checked = item(index).state >> 12 == 2;
-  set_state(index, state_picture, checked ? 0x1000 : 0x2000);
+  set_state(index, state_picture, item(index).ticked() ? empty_box : ticked_box);
 }
 
+// Each key is told first, whatever it does afterwards.
 bool ListView::on_key(Key key) {
   if (key.with.alt) return false;
   stop_timer(edit_timer);
@@ -196,6 +200,7 @@ bool ListView::on_key(Key key) {
   return false;
 }
 
+// Goes to the next item that begins with what has been typed.
 void ListView::on_character(char16_t c) {
   if (!type_ahead_.takes(c)) return;
   const TypeAhead::Search search = type_ahead_.type(c, focus_);
@@ -231,11 +236,13 @@ int32_t ListView::edge_at(Point p) const {
 // On a title, which can be clicked or dragged, or on an edge, by which the column gets wider.
 void ListView::press_header(const Mouse& mouse) {
   const int32_t edge = edge_at(mouse.at);
-  const int32_t column = edge >= 0 ? edge : column_at(seen(mouse.at).x);
+  int32_t column = edge;
+  if (edge < 0) column = column_at(seen(mouse.at).x);
   if (column < 0 || mouse.button != Mouse::left) return;
   if (edge >= 0 && mouse.action == Mouse::double_click) {  // as wide as its texts
     int32_t width = ruler_.of(columns_[edge].title);
-    const int32_t pictures_width = edge ? 0 : state_room().width + pictures().room().width + 4;
+    int32_t pictures_width = 0;
+    if (edge == 0) pictures_width = state_room().width + pictures().room().width + 4;
     items_.each([&](const Ref<Item>& it) {
       width = std::max(width, ruler_.of(column_text(it->label, edge)) + pictures_width);
     });
@@ -269,7 +276,8 @@ void ListView::press_body(const Mouse& mouse) {
   const Press::Kind kind = begins_band ? Press::band : Press::item;
   press_ = {kind, mouse.button, mouse.at, mouse.at, on_box ? -1 : index};
   press_.corner = seen(mouse.at) - shift();
-  press_.was_chosen = was_selected && index == focus_ && selected_ == 1 && !adds;
+  const bool only_selected = was_selected && selected_ == 1;
+  press_.was_chosen = only_selected && index == focus_ && !adds;
   if (on_box) {
     toggle_check(index);
   } else if (index < 0) {
@@ -325,6 +333,7 @@ void ListView::drag(Point at) {
   }
 }
 
+// Gives what the press was, since the next one may begin while it is told.
 ListView::Press ListView::end_press() {
   const Press ended = press_;
   press_.kind = Press::none;
@@ -364,6 +373,7 @@ void ListView::release(const Press& press, Point at) {
   if (activates && has(press.index)) tell(activated, press.index);
 }
 
+// While a button is down, all belongs to its press. Else the mouse lights up what it is over.
 void ListView::on_mouse(const Mouse& mouse) {
   const bool in_header = mouse.at.y < header_height();
   if (press_.kind != Press::none) {
@@ -379,16 +389,20 @@ void ListView::on_mouse(const Mouse& mouse) {
     else press_body(mouse);
   } else if (mouse.action == Mouse::move && mouse.button == Mouse::none) {
     const bool on_title = in_header && edge_at(mouse.at) < 0;
-    set_hot(item_at(mouse.at), on_title ? column_at(seen(mouse.at).x) : -1);
+    int32_t column = -1;
+    if (on_title) column = column_at(seen(mouse.at).x);
+    set_hot(item_at(mouse.at), column);
   } else if (mouse.action == Mouse::leave) {
     set_hot(-1, -1);
   }
 }
 
+// Time is up for a second click, the pointer has rested on an item, or the band reaches beyond the list.
 void ListView::on_timer(uint32_t id) {
   if (id != band_timer) stop_timer(id);
   if (id == edit_timer && focused()) edit_label(focus_);
-  if (id == hover_timer && has(hot_) && !editor_ && press_.kind == Press::none) select_only(hot_);
+  const bool at_rest = !editor_ && press_.kind == Press::none;
+  if (id == hover_timer && has(hot_) && at_rest) select_only(hot_);
   if (id != band_timer || press_.kind != Press::band) return;
   // Outside the list, the band goes on growing.
   const auto follow = [&](Axis axis, int32_t at, int32_t from, int32_t to) {

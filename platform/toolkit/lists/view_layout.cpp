@@ -16,6 +16,7 @@ constexpr int32_t farthest_place = 1'000'000;
 
 }  // namespace
 
+// All else is reckoned from the left.
 Rect ListView::seen(Rect r) const {
   if (right_to_left()) r.x = client().width - r.right();
   return r;
@@ -25,6 +26,7 @@ Point ListView::seen(Point p) const { return seen(Rect{p.x, p.y, 1, 1}).origin()
 
 // ---- The header
 
+// Only reports with columns have a header.
 int32_t ListView::header_height() const {
   if (options_.view != View::report || !options_.shows_header || columns_.empty()) return 0;
   return line_height_ + 7;
@@ -48,6 +50,7 @@ int32_t ListView::column_at(int32_t x) const {
   return -1;
 }
 
+// All columns together.
 int32_t ListView::report_width() const {
   int32_t width = columns_.empty() ? client().width : 0;
   for (const Column& column : columns_) width += column.width;
@@ -60,10 +63,12 @@ Rect ListView::body() const {
   return rest;
 }
 
+// By this a cell becomes a place in the client area.
 Point ListView::shift() const { return Point{0, header_height()} - offset_; }
 
 // ---- Cells
 
+// For a check box or a state picture.
 Size ListView::state_room() const {
   if (options_.check_boxes) return Size{look::mark_size + 2, look::mark_size};
   return pictures_[states].room();
@@ -85,6 +90,7 @@ Size ListView::cell_size() const {
   return {state.width + picture.width + widest_ + 2 * label_padding + 4 * around_items, height};
 }
 
+// At least one, however narrow the view.
 int32_t ListView::per_line() const {
   if (options_.view == View::report) return 1;
   const Size cell = cell_size();
@@ -92,6 +98,7 @@ int32_t ListView::per_line() const {
   return std::max(fitting, 1);
 }
 
+// Line by line. In a list, lines run down and not across.
 Rect ListView::grid_cell(int32_t slot) const {
   const Size cell = cell_size();
   int32_t across = slot % per_line();
@@ -100,6 +107,7 @@ Rect ListView::grid_cell(int32_t slot) const {
   return {across * cell.width, down * cell.height, cell.width, cell.height};
 }
 
+// Icons that have been moved lie at their own places.
 Rect ListView::cell_of(int32_t index) const {
   if (placed_) return grid_cell(0).moved(item(index).place);
   return grid_cell(index);
@@ -273,6 +281,7 @@ void ListView::note_width(const Item& it) {
   }
 }
 
+// Finds the widest label, also when the one that was has gone.
 void ListView::measure_labels() {
   widest_ = 0;
   items_.each([&](const Ref<Item>& it) { note_width(*it); });
@@ -303,6 +312,7 @@ void ListView::set_ranges() {
   if (editor_) place_editor();
 }
 
+// With another font, all that was measured says nothing.
 void ListView::restyled() {
   line_height_ = std::max(draw::metrics(font()).height, 1);
   if (ruler_.font() != font()) {
@@ -322,6 +332,7 @@ void ListView::on_scroll(Axis axis, int32_t position) {
   invalidate(client());
 }
 
+// A list goes on in the next column, so it scrolls sideways.
 bool ListView::on_wheel(Axis axis, const Mouse& mouse) {
   return Widget::on_wheel(options_.view == View::list ? Axis::horizontal : axis, mouse);
 }

@@ -21,6 +21,7 @@ Font ListView::font_of(int32_t index) const {
   return own;
 }
 
+// The header, the items within the damage, and the band around those that a person is selecting.
 void ListView::paint(Canvas& canvas) {
   if (!enabled()) canvas.fill(client(), look::field_back(look::disabled, back_color()));
   if (canvas.shows(client().cut_top(header_height()))) paint_header(canvas);
@@ -36,6 +37,7 @@ void ListView::set_text_back(Color color) {
   invalidate();
 }
 
+// The states first, then the ground and the mark of the selection, and on that what the item has.
 void ListView::paint_item(Canvas& canvas, int32_t index) const {
   const Item& it = item(index);
   const Parts parts = parts_of(index);
@@ -85,6 +87,7 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   }
 }
 
+// A cell of the second or a later column has a picture and a text, but no mark of its own.
 void ListView::paint_further_column(Canvas& canvas, int32_t index, int32_t column, Rect cell, Color ink,
                                     bool on_dark) const {
   const Item& it = item(index);
@@ -107,17 +110,19 @@ void ListView::lighten(Canvas& canvas, Rect pictures, Rect cell) const {
   look::row(canvas, seen({pictures.x - 4, cell.y, pictures.width + 6, cell.height}), look::on, ground());
 }
 
+// The check box or state picture, and the item's own.
 void ListView::paint_pictures(Canvas& canvas, const Item& it, const Parts& parts) const {
-  const int32_t state = it.state >> 12;
   if (options_.check_boxes) {
     const Rect mark = seen(parts.state).middle(look::mark_size, look::mark_size);
     unsigned mark_state = look::normal;
-    if (state == 2) mark_state |= look::on;
+    if (it.ticked()) mark_state |= look::on;
     if (!enabled()) mark_state |= look::disabled;
     look::check_mark(canvas, mark, mark_state);
-  } else if (const draw::Image* image = pictures_[states].at(state)) {
+  } else if (const draw::Image* image = pictures_[states].at(it.state_number())) {
     canvas.image(*image, seen(parts.state), 0, !enabled());
   }
+
+  // The item's picture, and over it the overlay that its state names.
   const int16_t overlaid = overlays_[(it.state & overlay) >> 8];
   for (const int32_t number : {it.picture, overlaid}) {
     const draw::Image* const image = pictures().at(number);
@@ -151,6 +156,7 @@ void ListView::paint_label(Canvas& canvas, int32_t index, const Parts& parts, Co
   canvas.label(text, seen(room), font_of(index), ink, style);
 }
 
+// Below each row, and behind each column.
 void ListView::paint_grid(Canvas& canvas) const {
   const Rect area = body();
   const Color line = draw::mix(ground(), look::shadow, .25);
@@ -160,6 +166,7 @@ void ListView::paint_grid(Canvas& canvas) const {
     canvas.fill(seen({header_bounds(column).right() - 1, area.y, 1, area.height}), line);
 }
 
+// Titles answer to the mouse only where they are buttons. An arrow shows by which the items are sorted.
 void ListView::paint_header(Canvas& canvas) const {
   constexpr int32_t narrowest_with_arrow = 48;
   const unsigned usual = enabled() ? look::normal : look::disabled;
@@ -176,14 +183,17 @@ void ListView::paint_header(Canvas& canvas) const {
     }
     look::Sorted sorted = look::Sorted::no;
     const bool has_room = column.width >= narrowest_with_arrow;
-    if (order_ && order_->column == number && has_room)
-      sorted = order_->descending ? look::Sorted::descending : look::Sorted::ascending;
+    if (order_ && order_->column == number && has_room) {
+      sorted = look::Sorted::ascending;
+      if (order_->descending) sorted = look::Sorted::descending;
+    }
     look::header(canvas, place, column.title, label_style(column.align).align, font(), state, sorted);
   }
   if (press_.kind == Press::header_drag)
     look::drag_outline(canvas, seen(header_bounds(press_.index)).moved(press_.now.x - press_.at.x, 0));
 }
 
+// Twice as fine as the screen, since it is also used where that has more pixels.
 draw::ImageRef ListView::image_of(int32_t index) const {
   const Rect all = picture_bounds(index).united(label_bounds(index));
   draw::Surface surface(all.size(), 2);
@@ -198,6 +208,7 @@ draw::ImageRef ListView::image_of(int32_t index) const {
   return surface.image();
 }
 
+// Over an edge of the header, and over items that a click activates.
 Cursor ListView::cursor_at(Point at) const {
   const bool on_edge = press_.kind == Press::none && edge_at(at) >= 0;
   if (press_.kind == Press::header_edge || on_edge) return {"ew-resize"};
@@ -208,7 +219,8 @@ Cursor ListView::cursor_at(Point at) const {
 
 // A label that is cut short.
 std::u16string ListView::tip_at(Point at) const {
-  const int32_t index = editor_ ? -1 : item_at(at);
+  if (editor_) return Widget::tip_at(at);
+  const int32_t index = item_at(at);
   if (index < 0 || !seen(parts_of(index).label).contains(at)) return Widget::tip_at(at);
   const std::u16string_view text = column_text(item(index).label, 0);
   const bool cut_short = ruler_.of(text) > parts_of(index).label.width - 6;
@@ -237,7 +249,7 @@ void ListView::describe(Accessible& self) const {
       part.description += columns_[column].title + u": ";
       part.description += column_text(it.label, int32_t(column));
     }
-    part.checked = options_.check_boxes && it.state >> 12 == 2;
+    part.checked = options_.check_boxes && it.ticked();
     part.selected = it.state & selected;
     part.focused = self.focused && index == focus_;
     part.disabled = self.disabled;
@@ -248,6 +260,7 @@ void ListView::describe(Accessible& self) const {
   describe_unseen(self, count(), describe_item);
 }
 
+// A screen reader presses a header or an item.
 void ListView::on_invoke(uint16_t part) {
   focus();
   if (part == 0) return;

@@ -23,6 +23,7 @@ void MenuItem::changed() {
   if (const Ref<MenuView> view = view_.lock()) view->refresh();
 }
 
+// Scripts count only what can be seen.
 int32_t MenuItem::position_of(const MenuItem& child) const {
   int32_t position = 0;
   for (const Ref<MenuItem>& item : items) {
@@ -41,15 +42,18 @@ uint16_t MenuItem::flags() const {
   return uint16_t(all);
 }
 
+// Most menus never need a number.
 uint32_t MenuItem::handle() {
   if (!handle_) handle_ = handle_create(HandleKind::menu, this);
   return handle_;
 }
 
+// The time for scripts to bring the items up to date.
 void send_popup_opening(Widget& owner, const Ref<MenuItem>& item, int32_t position) {
   owner.send(WM_INITMENUPOPUP, item->handle(), position, std::make_shared<MenuNotice>(item));
 }
 
+// The help line speaks of that item now.
 void send_item_selected(Widget& owner, MenuItem& menu, const Ref<MenuItem>& item, uint16_t more_flags) {
   const int32_t id = item->has_popup() ? menu.position_of(*item) : item->command;
   const auto about = uint32_t(pack_words(id, item->flags() | more_flags));
@@ -73,6 +77,7 @@ void find_shortcuts(Path& path, Key key, std::vector<Path>& found) {
   }
 }
 
+// As it stands in a menu. Empty: no shortcut is shown for that key.
 std::u16string key_name(uint8_t code) {
   static constexpr std::pair<uint8_t, const char16_t*> names[] = {
       {key_back, u"Backspace"}, {key_tab, u"Tab"},     {key_enter, u"Enter"},  {key_pause, u"Pause"},
@@ -114,6 +119,7 @@ bool run_shortcut(Widget& owner, const Ref<MenuItem>& root, Key key) {
   return true;
 }
 
+// In the order that people know: Ctrl, Alt, Shift.
 std::u16string shortcut_name(Key key) {
   std::u16string name = key_name(key.code);
   if (name.empty()) return name;

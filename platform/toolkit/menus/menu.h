@@ -74,7 +74,7 @@ std::u16string shortcut_name(Key);  // "Ctrl+Shift+F5"
 // chosen or null; no WM_COMMAND is sent.
 using MenuDone = std::function<void(const Ref<MenuItem>&)>;
 void open_popup(Widget& owner, Ref<MenuItem>, Point on_screen, MenuDone done);
-// The same, but it waits.
+// Waits until the popup has closed, and answers what was chosen.
 Ref<MenuItem> track_popup(Widget& owner, Ref<MenuItem>, Point on_screen);
 
 }  // namespace kx::ui

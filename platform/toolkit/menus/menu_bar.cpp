@@ -9,6 +9,7 @@ constexpr int32_t padding = 8;  // on both sides of a label
 
 }  // namespace
 
+// An open menu would belong to the old items.
 void MenuBar::set_menu(Ref<MenuItem> menu) {
   if (menu == menu_) return;
   on_dismiss();
@@ -29,6 +30,7 @@ void MenuBar::restyled() {
   invalidate();
 }
 
+// Side by side, and on the next row when the window is too narrow.
 std::vector<MenuView::Row> MenuBar::rows_for(int32_t width) const {
   std::vector<Row> rows;
   if (!menu_) return rows;
@@ -51,6 +53,7 @@ int32_t MenuBar::height_for(int32_t width) const {
   return rows.back().bounds.bottom();
 }
 
+// While a menu is open, only its item is lit.
 void MenuBar::paint(Canvas& canvas) {
   for (const Row& row : rows_) {
     unsigned state = look::normal;
@@ -75,6 +78,7 @@ Ref<MenuTracker> MenuBar::enter() {
   return tracker;
 }
 
+// Alt alone only lights the first item; a letter opens its menu.
 bool MenuBar::open_by_key(char16_t mnemonic) {
   if (ended() || rows_.empty()) return false;
   if (!mnemonic) {
@@ -87,6 +91,7 @@ bool MenuBar::open_by_key(char16_t mnemonic) {
   return true;
 }
 
+// A press hands the mouse over to a tracker; until then items only light up.
 void MenuBar::on_mouse(const Mouse& mouse) {
   if (tracker_) return MenuWidget::on_mouse(mouse);
   const Ref<MenuItem> item = mouse.action == Mouse::leave ? nullptr : item_at(mouse.at);
@@ -102,6 +107,7 @@ void MenuBar::describe(Accessible& node) const {
   describe_rows(node);
 }
 
+// A screen reader opens a menu.
 void MenuBar::on_invoke(uint16_t part) {
   if (ended() || part < 1 || part > rows_.size()) return;
   const Ref<MenuItem> item = rows_[part - 1].item;

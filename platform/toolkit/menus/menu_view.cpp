@@ -18,6 +18,7 @@ char16_t marked_letter(std::u16string_view label) {
 
 }  // namespace
 
+// Each item learns who shows it, to tell when it has changed.
 void MenuView::show_menu(Ref<MenuItem> menu) {
   menu_ = std::move(menu);
   current_.reset();
@@ -42,6 +43,7 @@ Rect MenuView::bounds_of(const MenuItem& item) const {
   return {};
 }
 
+// Lines are passed over.
 Ref<MenuItem> MenuView::neighbour(const Ref<MenuItem>& from, int direction) const {
   const auto count = int32_t(rows_.size());
   auto at = int32_t(std::ranges::find(rows_, from, &Row::item) - rows_.begin());
@@ -75,6 +77,7 @@ static const char* role_of(const MenuItem& item) {
   return "menu item";
 }
 
+// The rows are the parts of the widget, numbered from 1.
 void MenuView::describe_rows(Accessible& whole) const {
   uint16_t part = 0;
   for (const Row& row : rows_) {
@@ -110,6 +113,7 @@ const Font& font_of(const MenuItem& item) {
   return look::font();
 }
 
+// As the label is read, without the sign that marks a letter.
 std::u16string without_mnemonic(std::u16string_view label) {
   std::u16string plain;
   for (size_t i = 0; i < label.size(); ++i) {

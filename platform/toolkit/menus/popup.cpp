@@ -13,6 +13,7 @@ constexpr int32_t column_gap = 28;
 constexpr int32_t arrow_width = 20;
 constexpr int32_t right_margin = 8;
 
+// Room for the marks, the widest label and the widest shortcut.
 int32_t width_of(std::span<const Ref<MenuItem>> items) {
   int32_t labels = 0;
   int32_t keys = 0;
@@ -26,6 +27,7 @@ int32_t width_of(std::span<const Ref<MenuItem>> items) {
 
 }  // namespace
 
+// Placed before it is shown, so that nobody sees it jump.
 void MenuPopup::open(Widget& owner, Ref<MenuItem> menu, Rect anchor, look::Direction side) {
   anchor_ = anchor;
   side_ = side;
@@ -35,6 +37,7 @@ void MenuPopup::open(Widget& owner, Ref<MenuItem> menu, Rect anchor, look::Direc
   set_visible(true);
 }
 
+// Items may have come or gone, which changes the size.
 void MenuPopup::refresh() {
   desktop().place_popup(*this, anchor_, lay_out(), side_, right_to_left());
   if (current_ && !current_->visible) current_.reset();
@@ -70,6 +73,7 @@ void MenuPopup::paint(Canvas& canvas) {
   }
 }
 
+// A mark or picture, the label, and at the end the shortcut or the arrow of a popup.
 void MenuPopup::paint_row(Canvas& canvas, const Row& row) const {
   const MenuItem& item = *row.item;
   const bool mirrored = right_to_left();
@@ -105,6 +109,7 @@ void MenuPopup::describe(Accessible& node) const {
   describe_rows(node);
 }
 
+// A screen reader presses a row.
 void MenuPopup::on_invoke(uint16_t part) {
   const Ref<MenuTracker> tracker = tracker_;
   if (!tracker || part < 1 || part > rows_.size()) return;

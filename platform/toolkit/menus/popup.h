@@ -1,4 +1,4 @@
-// One open menu: a window of the desktop with a row for each item, in several columns if the screen is too low.
+// An open menu: a window of the desktop with a row for each item, in several columns if the screen is too low.
 #pragma once
 #include "platform/toolkit/menus/tracker.h"
 

@@ -15,6 +15,7 @@ constexpr int32_t resting_distance = 3;  // pixels
 
 // ---- Beginning and end
 
+// The bar is the first level. It stays lit until the way through the menu ends.
 void MenuTracker::begin_in_bar(Ref<MenuView> bar) {
   desktop().cancel_modes();
   bar->tracker_ = shared_from_this();
@@ -23,6 +24,7 @@ void MenuTracker::begin_in_bar(Ref<MenuView> bar) {
   owner_->send(WM_INITMENU, bar->menu()->handle());
 }
 
+// The popup is the first level itself. A script may have left it without items.
 void MenuTracker::begin_with_popup(const Ref<MenuItem>& menu, Point at) {
   desktop().cancel_modes();
   owner_->send(WM_INITMENU, menu->handle());
@@ -74,6 +76,7 @@ size_t MenuTracker::level_of(const MenuView& view) const {
   return size_t(std::ranges::find(levels_, &view, &Ref<MenuView>::get) - levels_.begin());
 }
 
+// As a further level, beside the item that it belongs to.
 void MenuTracker::show_popup(const Ref<MenuItem>& menu, Rect anchor, look::Direction side) {
   if (finished_ || owner_->ended()) return;
   if (std::ranges::none_of(menu->items, &MenuItem::visible)) return;
@@ -86,6 +89,7 @@ void MenuTracker::show_popup(const Ref<MenuItem>& menu, Rect anchor, look::Direc
   hold_mouse();
 }
 
+// The innermost first. The bar stays on the screen.
 void MenuTracker::close_from(size_t level) {
   while (levels_.size() > level) {
     const Ref<MenuView> view = std::move(levels_.back());
@@ -156,6 +160,7 @@ void MenuTracker::invoke(const MenuView& view, const Ref<MenuItem>& item) { acti
 
 // ---- Keys
 
+// Escape closes one level.
 void MenuTracker::go_back() {
   if (levels_.size() == 1) return cancel();
   close_from(levels_.size() - 1);
@@ -176,6 +181,7 @@ void MenuTracker::go_sideways(bool inwards) {
   if (in_bar()) step_in_bar(inwards ? 1 : -1);
 }
 
+// Keys work the innermost open menu.
 void MenuTracker::key(Key key) {
   if (levels_.empty()) return;
   last_key_ = key.code;
@@ -231,6 +237,7 @@ void MenuTracker::character(char16_t c) {
 
 // ---- The mouse
 
+// The pointer has come to an item. In the bar its popup opens at once, elsewhere after a moment.
 void MenuTracker::point_at(size_t level, const Ref<MenuItem>& item) {
   // The way back to the bar shows again, whatever was crossed on the way here.
   for (size_t outer = 0; outer < level; ++outer) levels_[outer]->set_current(levels_[outer + 1]->menu());
@@ -251,6 +258,7 @@ void MenuTracker::point_at(size_t level, const Ref<MenuItem>& item) {
   }
 }
 
+// The pointer has rested on an item for long enough.
 void MenuTracker::timer() {
   if (!levels_.empty()) levels_[0]->widget().stop_timer(popup_timer);
   const auto level = waiting_level_;
@@ -307,6 +315,7 @@ void MenuTracker::press(size_t level, const Ref<MenuItem>& item) {
   if (still_open) open_current(level, false);
 }
 
+// Letting go of a button chooses, also when the press was on another item.
 void MenuTracker::release(size_t level, const Ref<MenuItem>& item) {
   const bool in_popup_of_bar = in_bar() && level > 0;
   if (!armed_ && !in_popup_of_bar) return;
@@ -323,6 +332,7 @@ void open_popup(Widget& owner, Ref<MenuItem> menu, Point at, MenuDone done) {
   std::make_shared<MenuTracker>(owner, std::move(done))->begin_with_popup(menu, at);
 }
 
+// The answer outlives this call, since the tracker may report to it later.
 Ref<MenuItem> track_popup(Widget& owner, Ref<MenuItem> menu, Point at) {
   const auto answer = std::make_shared<std::optional<Ref<MenuItem>>>();
   const auto tracker = std::make_shared<MenuTracker>(owner, [answer](const Ref<MenuItem>& item) { *answer = item; });

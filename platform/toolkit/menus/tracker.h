@@ -5,11 +5,12 @@
 
 namespace kx::ui {
 
+// Lives as long as any view refers to it, which each does while it is open.
 class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
  public:
   MenuTracker(Widget& owner, MenuDone done) : owner_(owner.ref()), done_(std::move(done)) {}
 
-  // Both send WM_INITMENU, whose script may end it all.
+  // Beginning sends WM_INITMENU, whose script may end it all.
   void begin_in_bar(Ref<MenuView>);
   void begin_with_popup(const Ref<MenuItem>&, Point on_screen);
   void cancel() { finish(nullptr); }

@@ -7,6 +7,7 @@ namespace kx::ui {
 
 using look::Direction;
 
+// By a program, so nobody is asked or told.
 void TabControl::set_tabs(std::vector<Tab> tabs, int32_t selected) {
   tabs_ = std::move(tabs);
   selected_ = selected < count() ? selected : -1;
@@ -45,6 +46,7 @@ int32_t TabControl::tell(Code code, int32_t item, int32_t other_item) {
   return notify(notice);
 }
 
+// A script may refuse the change, and may take the tab away while it is asked.
 bool TabControl::select(int32_t index, int32_t told_as_old) {
   const auto shown = [&] { return index >= 0 && index < count() && tabs_[index].visible; };
   if (!shown()) return false;
@@ -65,11 +67,13 @@ int32_t TabControl::tab_at(Point p) const {
 }
 
 std::u16string TabControl::tip_at(Point p) const {
-  const int32_t index = style_.tips ? tab_at(p) : -1;
+  if (!style_.tips) return std::u16string();
+  const int32_t index = tab_at(p);
   if (index < 0) return std::u16string();
   return tabs_[index].tip;
 }
 
+// On an arrow, which scrolls the tabs, or on a tab.
 void TabControl::press(Point at) {
   for (const Arrow& arrow : arrows_) {
     if (!arrow.bounds.contains(at)) continue;
@@ -82,6 +86,7 @@ void TabControl::press(Point at) {
   if (index != selected_) select(index);
 }
 
+// All clicks are told, whether they select anything or not.
 void TabControl::on_mouse(const Mouse& mouse) {
   const int32_t index = mouse.action == Mouse::leave ? -1 : tab_at(mouse.at);
   if (index != hot_) {
@@ -105,6 +110,7 @@ void TabControl::on_mouse(const Mouse& mouse) {
   }
 }
 
+// Scrolls a row that is too long, but only with the pointer over it.
 bool TabControl::on_wheel(Axis, const Mouse& mouse) {
   if (arrows_.empty() || frame_.contains(mouse.at)) return false;
   for (int32_t& skipped : skipped_) skipped -= mouse.notches;
@@ -112,6 +118,7 @@ bool TabControl::on_wheel(Axis, const Mouse& mouse) {
   return true;
 }
 
+// Only with the focus on the tabs: on a page, the same keys mean something else.
 bool TabControl::on_key(Key key) {
   if (key.with.alt || !focused()) return false;
   tell(key_pressed, key.code);
@@ -153,6 +160,7 @@ void TabControl::paint_label(Canvas& canvas, Rect room, int32_t index, Color ink
   if (style_.texts) canvas.label(tab.text, room, letters, ink, {.mnemonic = true, .ellipsis = true});
 }
 
+// At a side, the label is turned with its tab.
 void TabControl::paint_tab(Canvas& canvas, int32_t index) const {
   const auto [r, side] = places_[index];
   if (r.empty()) return;

@@ -52,7 +52,7 @@ class TabControl : public Widget {
 
   TabControl() { opaque = false; }
 
-  // These tell nobody, and may change the page area.
+  // Settings tell nobody, and may change the page area.
   void set_tabs(std::vector<Tab>, int32_t selected);
   void set_style(const Style&);
 

@@ -29,6 +29,7 @@ struct Row {
   int32_t length;
 };
 
+// Each row takes as many tabs as fit, at least one.
 std::vector<Row> broken_into_rows(const std::vector<int32_t>& lengths, int32_t room) {
   std::vector<Row> rows;
   for (size_t i = 0; i < lengths.size(); ++i) {
@@ -146,6 +147,7 @@ void TabControl::lay_out_scrolling(int32_t strip, const std::vector<int32_t>& ta
   }
 }
 
+// The tabs take their room from the client area, and the page has the rest.
 void TabControl::lay_out(bool show_selected) {
   const auto [first_side, second_side] = sides[size_t(style_.position)];
   std::vector<int32_t> first;

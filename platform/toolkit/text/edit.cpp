@@ -106,7 +106,8 @@ void Edit::refresh() {
   const Rect caret = editor_.caret().moved(area.origin()).intersection(area);
   const Rect damage = editor_.take_damage().moved(area.origin());
   if (!damage.empty()) invalidate(Rect{0, damage.y, client().width, damage.height});
-  set_caret(caret.empty() ? std::nullopt : std::optional(caret));
+  if (caret.empty()) set_caret({});
+  else set_caret(caret);
 }
 
 // Shows what the editor has done, and tells of it.
@@ -138,6 +139,7 @@ void Edit::tell(Code code) {
   else command(code);
 }
 
+// Without the focus the selection is hidden, or only pale.
 void Edit::paint(Canvas& canvas) {
   const unsigned state = look::when(!enabled(), look::disabled);
   const Color back = look::field_back(state, back_color());
@@ -151,6 +153,7 @@ void Edit::paint(Canvas& canvas) {
   editor_.paint(canvas, colors);
 }
 
+// A script may have chosen another one.
 Cursor Edit::cursor_at(Point at) const {
   const Cursor own = Widget::cursor_at(at);
   if (own || !client().contains(at)) return own;
@@ -171,19 +174,22 @@ void Edit::describe(Accessible& self) const {
 
   // In steps, or the text would be another one with each movement.
   const size_t caret = std::min(editor_.caret_position(), text().size());
-  const size_t start = caret / reach > 1 ? (caret / reach - 1) * reach : 0;
+  const size_t step = caret / reach;
+  const size_t start = step > 1 ? (step - 1) * reach : 0;
   self.value = text().substr(start, 3 * reach);
   if (password) self.value.assign(self.value.size(), u'\u2022');
 
   // Readers count whole characters, not units.
   const auto characters_before = [&](size_t position) {
-    const size_t length = position > start ? std::min(position - start, self.value.size()) : 0;
+    if (position <= start) return 0;
+    const size_t length = std::min(position - start, self.value.size());
     const std::u16string_view before(self.value.data(), length);
     return int32_t(length) - int32_t(std::ranges::count_if(before, ends_pair));
   };
   const Range selected = editor_.selection();
   self.caret = characters_before(caret);
-  self.anchor = characters_before(selected.start == caret ? selected.end : selected.start);
+  const size_t anchor = selected.start == caret ? selected.end : selected.start;
+  self.anchor = characters_before(anchor);
   const std::vector<Rect> places = editor_.places({start, start + self.value.size()});
   const Point corner = view().origin();
   for (size_t i = 0; i < places.size(); ++i) {
@@ -216,6 +222,7 @@ bool Edit::admit(Change& change) {
 
 void Edit::on_text(std::u16string_view text) { show_text(text); }
 
+// By a program: undo is forgotten, and the parent is told like of any change.
 void Edit::show_text(std::u16string_view given) {
   std::u16string text(given);
   change_case(text);
@@ -285,6 +292,7 @@ bool Edit::on_key(Key key) {
   return true;
 }
 
+// Whoever types into a text that can't be changed hears that it is in vain.
 void Edit::on_character(char16_t c) {
   if (read_only() && c >= u' ') beep();
   editor_.type(c);
@@ -327,11 +335,13 @@ void Edit::on_timer(uint32_t id) {
   if (id == selecting_timer && dragged_) Edit::on_mouse({Mouse::move, Mouse::left, *dragged_});
 }
 
+// Unfinished composing is given up with the focus.
 void Edit::on_focus(bool on) {
   if (!on && !editor_.composition().empty()) editor_.compose({}, 0);
   refresh();
 }
 
+// By the bars. The caret stays where it is, perhaps out of sight.
 void Edit::on_scroll(Axis axis, int32_t position) {
   if (axis == Axis::vertical) editor_.scroll_to_line(position);
   else editor_.scroll_to_left(position);
@@ -341,15 +351,17 @@ void Edit::on_scroll(Axis axis, int32_t position) {
 
 // ---- The clipboard
 
+// A password can't be read, on the clipboard neither.
 bool Edit::can_copy() const { return !editor_.selection().empty() && !editor_.options().password; }
 
-// One line takes the first line only.
+// An edit of one line takes only the first line of what is pasted.
 void Edit::paste() {
   std::u16string text = clipboard_text().value_or(u"");
   if (!wanted_.multiline) text.resize(std::min(text.find_first_of(u"\r\n"), text.size()));
   if (!text.empty()) replace_selection(text);
 }
 
+// The commands of the clipboard and the context menu.
 int32_t Edit::on_other(const Message& m) {
   switch (m.message) {
     case WM_COPY:
@@ -386,7 +398,10 @@ int32_t Edit::on_other(const Message& m) {
 std::u16string menu_text(std::u16string_view text) {
   if (text == u"-") return u"&-";
   std::u16string result;
-  for (const char16_t c : text) result.append(c == u'&' ? 2 : 1, c);
+  for (const char16_t c : text) {
+    if (c == u'&') result += c;  // two of them show as one
+    result += c;
+  }
   return result;
 }
 

@@ -41,6 +41,7 @@ void TextEditor::configure(const Options& options) {
   keep_top_in_text();
 }
 
+// A new text has no history.
 void TextEditor::set_text(std::u16string_view text) {
   text_ = text;
   paragraphs_ = split(0, text_.size(), true);
@@ -57,6 +58,7 @@ std::u16string_view TextEditor::selected_text() const {
   return std::u16string_view(text_).substr(selection().start, selection().size());
 }
 
+// From now on, typing is a new step of undo, and up and down begin at another column.
 void TextEditor::select(size_t anchor, size_t caret) {
   anchor_ = std::min(anchor, text_.size());
   caret_ = std::min(caret, text_.size());
@@ -64,6 +66,7 @@ void TextEditor::select(size_t anchor, size_t caret) {
   typing_ = false;
 }
 
+// Without undo, the earlier steps go as well: they name places in a text that is another one now.
 bool TextEditor::replace_selection(std::u16string_view text, bool undoable) {
   if (!enter({selection(), std::u16string(text)}, false)) return false;
   if (!undoable) undo_.clear();
@@ -187,6 +190,7 @@ std::vector<TextEditor::Paragraph> TextEditor::split(size_t from, size_t to, boo
   return made;
 }
 
+// The last one that begins at or before the position.
 size_t TextEditor::paragraph_of(size_t position) const {
   return size_t(std::ranges::upper_bound(paragraphs_, position, {}, &Paragraph::start) - paragraphs_.begin()) - 1;
 }

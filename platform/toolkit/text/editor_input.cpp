@@ -35,6 +35,7 @@ size_t TextEditor::word_step(size_t position, int direction) const {
   return paragraph.start + layout(index)->word_edge(own, direction);
 }
 
+// The word, or the blanks or signs, at that position. A password is all one word.
 Range TextEditor::word_at(size_t position) const {
   if (options_.password) return {0, text_.size()};
   const size_t index = paragraph_of(position);
@@ -70,7 +71,8 @@ std::optional<size_t> TextEditor::destination(Key key) {
       if (!options_.multiline) return std::nullopt;
       const bool page = key.code == key_page_up || key.code == key_page_down;
       const bool back = key.code == key_up || key.code == key_page_up;
-      const int32_t lines = page ? std::max(options_.view.height / metrics_.height - 1, 1) : 1;
+      int32_t lines = 1;
+      if (page) lines = std::max(options_.view.height / metrics_.height - 1, 1);
       const int32_t by = back ? -lines : lines;
       if (!column_) column_ = caret_x();
       if (page) scroll_lines(by);
@@ -80,10 +82,12 @@ std::optional<size_t> TextEditor::destination(Key key) {
   }
 }
 
+// With Shift, the anchor stays where it is and the selection grows.
 bool TextEditor::key(Key key) {
   if (key.with.alt) return false;
   if (key.code == key_back || key.code == key_delete) {
-    if (!options_.read_only) erase(key.code == key_back ? -1 : 1, key.with.control);
+    const int direction = key.code == key_back ? -1 : 1;
+    if (!options_.read_only) erase(direction, key.with.control);
     return true;
   }
   const std::optional<size_t> target = destination(key);
@@ -101,9 +105,14 @@ bool TextEditor::key(Key key) {
 void TextEditor::erase(int direction, bool word) {
   Change change{selection()};
   if (change.replaced.empty()) {
-    const size_t other = word ? word_step(caret_, direction) : stepped(caret_, direction, false);
+    size_t other = 0;  // the far end of what goes
+    if (word) {
+      other = word_step(caret_, direction);
+    } else {
+      other = stepped(caret_, direction, false);
+      change.erases = direction;
+    }
     change.replaced = {std::min(caret_, other), std::max(caret_, other)};
-    change.erases = word ? 0 : direction;
   }
   enter(std::move(change), false);
 }
@@ -128,6 +137,7 @@ void TextEditor::type(char16_t c) {
   enter({selection(), std::move(text)}, true);
 }
 
+// An input method shows what it would enter. Nothing is changed until it commits.
 void TextEditor::compose(std::u16string_view text, size_t caret) {
   composition_ = options_.read_only ? u"" : text;
   composition_caret_ = std::min(caret, composition_.size());

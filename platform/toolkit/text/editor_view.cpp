@@ -33,6 +33,7 @@ void TextEditor::guess(const Paragraph& paragraph) const {
   if (options_.wrap) paragraph.lines += paragraph.width / std::max(options_.view.width, 16);
 }
 
+// The text as it is to be seen, with all that the options say of it.
 TextEditor::Layout TextEditor::shape(std::u16string text) const {
   disguise(text, options_.password);
   draw::TextStyle style;
@@ -83,12 +84,14 @@ bool TextEditor::fits() const {
 
 // ---- Lines
 
+// Where lines wrap, only a layout can tell.
 size_t TextEditor::lines_in(size_t index) const {
   const Paragraph& paragraph = paragraphs_[index];
   if (options_.wrap && !paragraph.measured && paragraph.size > 0) layout(index);
   return size_t(paragraph.lines);
 }
 
+// The line in which that position is shown.
 TextEditor::Line TextEditor::line_at(size_t position) const {
   const size_t index = paragraph_of(position);
   const Paragraph& paragraph = paragraphs_[index];
@@ -110,6 +113,7 @@ TextEditor::Line TextEditor::moved(Line line, int64_t by) const {
   return {line.paragraph, size_t(std::clamp<int64_t>(index, 0, int64_t(lines_in(line.paragraph)) - 1))};
 }
 
+// Counted from the start of the text.
 size_t TextEditor::number_of(Line line) const {
   size_t number = line.index;
   for (size_t i = 0; i < line.paragraph; ++i) number += lines_in(i);
@@ -120,6 +124,7 @@ size_t TextEditor::line_count() const { return number_of({paragraphs_.size(), 0}
 size_t TextEditor::line_of(size_t position) const { return number_of(line_at(position)); }
 size_t TextEditor::first_visible_line() const { return number_of(top_); }
 
+// From the start of a line to its end, or to where the next begins.
 Range TextEditor::line_around(size_t position) const {
   const Line line = line_at(position);
   const Paragraph& paragraph = paragraphs_[line.paragraph];
@@ -138,7 +143,7 @@ size_t TextEditor::position_in(Line line, int32_t x) const {
   size_t position = shaped->position_at({x - indent(*shaped), bounds.y + bounds.height / 2});
   const bool is_wrapped = line.index + 1 < lines.size();
   if (is_wrapped) {
-    // Its end is the next line's start, where the caret would show.
+    // The end of this line is the start of the next, where the caret would show.
     const size_t next_start = lines[line.index + 1].start;
     if (position >= next_start) position = shaped->next_character(next_start, -1);
   }
@@ -250,7 +255,9 @@ void TextEditor::reveal_caret() {
   keep_top_in_text();
   if (options_.wrap) return;
   const int32_t width = options_.view.width;
-  const int32_t x = composition_.empty() ? caret_x() : caret().x + left_;
+  int32_t x = 0;  // in the text
+  if (composition_.empty()) x = caret_x();
+  else x = caret().x + left_;
   if (x < left_) left_ = std::max(x - width / 4, 0);
   if (x >= left_ + width) left_ = x - width + 1;
   if (options_.multiline || !composition_.empty()) return;
@@ -263,8 +270,12 @@ void TextEditor::reveal_caret() {
 // The paragraphs in the view, with what an input method composes in its place.
 std::vector<TextEditor::Row> TextEditor::rows() const {
   std::vector<Row> rows;
-  const Range selected = composition_.empty() ? selection() : Range();
-  const size_t composing = composition_.empty() ? SIZE_MAX : paragraph_of(caret_);
+  Range selected = selection();
+  size_t composing = SIZE_MAX;  // the paragraph with what is being composed, if there is any
+  if (!composition_.empty()) {
+    selected = {};
+    composing = paragraph_of(caret_);
+  }
   int32_t y = 0;
   for (size_t i = top_.paragraph; i < paragraphs_.size(); ++i) {
     const bool view_is_full = !rows.empty() && y >= options_.view.height;
@@ -291,6 +302,7 @@ std::vector<TextEditor::Row> TextEditor::rows() const {
   return rows;
 }
 
+// In the view, also while it lies within what is being composed.
 Rect TextEditor::caret() const {
   const size_t index = paragraph_of(caret_);
   const size_t position = std::min(caret_, paragraphs_[index].end()) - paragraphs_[index].start;
@@ -317,7 +329,7 @@ std::vector<Rect> TextEditor::covering(Range range) const {
   return all;
 }
 
-// One for each unit of the range; empty where the view doesn't show it.
+// A rectangle for each unit of the range; empty where the view doesn't show it.
 std::vector<Rect> TextEditor::places(Range range) const {
   std::vector<Rect> all(range.size());
   const Rect view{0, 0, options_.view.width, options_.view.height};

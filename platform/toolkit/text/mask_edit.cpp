@@ -12,6 +12,7 @@ namespace {
 
 constexpr uint32_t spin_timer = 2;
 
+// The editor's text marks vacant places by a character of their own.
 std::u16string with_blanks(std::u16string text) {
   std::ranges::replace(text, EditMask::vacant, u' ');
   return text;
@@ -21,6 +22,7 @@ std::u16string with_blanks(std::u16string text) {
 
 MaskEdit::MaskEdit() : mask_(EditMask::compile(MaskType::string, u"")) {}
 
+// The value is taken over, not the signs around it.
 void MaskEdit::set_mask(std::shared_ptr<const EditMask> mask) {
   const std::u16string kept = value().value_or(text_);
   const bool was_modified = modified();
@@ -39,6 +41,7 @@ void MaskEdit::set_spin(bool on, int32_t increment, std::u16string_view limits) 
 
 // ---- The text
 
+// By a program: the mask shows as much of it as it can.
 void MaskEdit::on_text(std::u16string_view text) {
   if (text != text_) before_ = text;
   typed_.reset();
@@ -51,7 +54,11 @@ void MaskEdit::text_changed() {
   if (mask_->is_empty(editor_.text())) text_.clear();
 }
 
-std::u16string MaskEdit::part(Range r) const { return text_.empty() ? text_ : text_.substr(r.start, r.size()); }
+// An empty mask shows signs that can be selected, but has no text.
+std::u16string MaskEdit::part(Range r) const {
+  if (text_.empty()) return text_;
+  return text_.substr(r.start, r.size());
+}
 
 // Every change becomes one of the whole text. The limit and letter case of edits hold for what the mask makes.
 bool MaskEdit::admit(Change& change) {
@@ -88,6 +95,7 @@ bool MaskEdit::admit(Change& change) {
   return true;
 }
 
+// Notices when this key has filled the last place, so that the focus may move on.
 void MaskEdit::on_character(char16_t c) {
   full_ = false;
   const bool is_point = point_key_ && (c == u'.' || c == u',');
@@ -115,6 +123,7 @@ void MaskEdit::spin(int direction) {
   settle();
 }
 
+// Where lines end. Without spinning the room is empty.
 Rect MaskEdit::arrows() const {
   const int32_t width = spins_ ? look::arrow_width : 0;
   Rect room = client();
@@ -127,6 +136,7 @@ Rect MaskEdit::view() const {
   return area;
 }
 
+// Up and down step the value. The decimal key types the point that the mask wants.
 bool MaskEdit::on_key(Key key) {
   point_key_ = key.code == key_decimal;
   const bool edits = key.code == key_back || (key.code >= key_page_up && key.code <= key_delete);
@@ -135,7 +145,8 @@ bool MaskEdit::on_key(Key key) {
   if (!spins_ || !up_or_down) return Edit::on_key(key);
   const std::function<bool(Key)> takes = takes_key;
   const bool taken = takes && takes(key);
-  if (!taken) spin(key.code == key_up ? 1 : -1);
+  const int direction = key.code == key_up ? 1 : -1;
+  if (!taken) spin(direction);
   return true;
 }
 
@@ -144,6 +155,7 @@ void MaskEdit::on_focus(bool on) {
   Edit::on_focus(on);
 }
 
+// A held arrow steps on and on.
 void MaskEdit::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) typed_.reset();
   if (mouse.presses() && arrows().contains(mouse.at)) {
@@ -166,7 +178,8 @@ void MaskEdit::on_mouse(const Mouse& mouse) {
 
 // Only with the focus, so that scrolling a window changes no values.
 bool MaskEdit::on_wheel(Axis axis, const Mouse& mouse) {
-  if (!spins_ || !focused() || axis != Axis::vertical || !mouse.notches) return false;
+  if (!spins_ || !focused()) return false;
+  if (axis != Axis::vertical || !mouse.notches) return false;
   spin(mouse.notches > 0 ? 1 : -1);
   return true;
 }
@@ -181,11 +194,17 @@ void MaskEdit::on_timer(uint32_t id) {
 
 void MaskEdit::paint(Canvas& canvas) {
   Edit::paint(canvas);
-  const unsigned state = look::when(!enabled() || read_only(), look::disabled);
   if (spins_) {
-    const unsigned upper = look::when(held_ > 0, look::pressed);
-    const unsigned lower = look::when(held_ < 0, look::pressed);
-    look::spin_arrows(canvas, arrows(), state | upper, state | lower);
+    unsigned upper = look::normal;
+    unsigned lower = look::normal;
+    if (held_ > 0) upper = look::pressed;
+    if (held_ < 0) lower = look::pressed;
+    const bool works = enabled() && !read_only();
+    if (!works) {
+      upper |= look::disabled;
+      lower |= look::disabled;
+    }
+    look::spin_arrows(canvas, arrows(), upper, lower);
   }
   // A short line marks each vacant place.
   const Canvas::Within within(canvas, view());
@@ -208,7 +227,8 @@ void MaskEdit::describe(Accessible& self) const {
   // A date or a name has no number, but readers say the text of a field with arrows when its number is another.
   if (!spins_) return;
   const std::u16string shown = value().value_or(text_);
-  self.number = is_number(shown) ? parse_double(shown) : double(editor_.revision());
+  if (is_number(shown)) self.number = parse_double(shown);
+  else self.number = double(editor_.revision());
 }
 
 }  // namespace kx::ui

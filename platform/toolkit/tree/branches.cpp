@@ -18,15 +18,21 @@ uint32_t rank(Item item) {
 
 // ---- Walking
 
+// Follows one side down to its end.
 Item Branches::outermost(Item top, bool side) const {
   while (top && nodes_[top].side[side]) top = nodes_[top].side[side];
   return top;
 }
 
+// The nearest below the item, else the first above it that lies on the wanted side.
 Item Branches::beside(Item item, bool side) const {
-  if (const Item below = nodes_[item].side[side]) return outermost(below, !side);
+  const Item below = nodes_[item].side[side];
+  if (below) return outermost(below, !side);
   Item above = nodes_[item].above;
-  for (; above && nodes_[above].side[side] == item; above = nodes_[above].above) item = above;
+  while (above && nodes_[above].side[side] == item) {
+    item = above;
+    above = nodes_[above].above;
+  }
   return above;
 }
 
@@ -43,27 +49,37 @@ bool Branches::contains(Item branch, Item item) const {
 
 Item Branches::following(Item item, Item within, bool descend) const {
   if (descend && nodes_[item].children) return first(item);
-  for (; item && item != within; item = parent(item))
-    if (const Item sibling = next(item)) return sibling;
+  while (item && item != within) {
+    const Item sibling = next(item);
+    if (sibling) return sibling;
+    item = parent(item);
+  }
   return none;
 }
 
 // ---- Rows
 
+// Counts the item, the siblings before it with all that is open in them, and then likewise its parent.
 int32_t Branches::row_of(Item item) const {
   int32_t row = -1;
   for (; item; item = parent(item)) {
     if (!is_open(parent(item))) return -1;
     row += 1 + nodes_[nodes_[item].side[0]].rows;
-    for (Item at = item; const Item above = nodes_[at].above; at = above)
-      if (nodes_[above].side[1] == at) row += nodes_[above].rows - nodes_[at].rows;
+    Item at = item;
+    while (const Item above = nodes_[at].above) {
+      const bool lies_before = nodes_[above].side[1] == at;
+      if (lies_before) row += nodes_[above].rows - nodes_[at].rows;
+      at = above;
+    }
   }
   return row;
 }
 
+// Down from the top of the tree: before the item, the item itself, within it, or behind it.
 Item Branches::at_row(int32_t row) const {
   if (row < 0 || row >= rows()) return none;
-  for (Item at = nodes_[none].children;;) {
+  Item at = nodes_[none].children;
+  while (true) {
     const Node& node = nodes_[at];
     const int32_t before = nodes_[node.side[0]].rows;
     const int32_t own = own_rows(at);
@@ -80,8 +96,10 @@ Item Branches::at_row(int32_t row) const {
   }
 }
 
+// Everything above has more rows, too, up to an item that is closed.
 void Branches::add_rows(Item from, int32_t count) {
-  for (Item at = from; at;) {
+  Item at = from;
+  while (at) {
     Node& node = nodes_[at];
     node.rows += count;
     if (node.above) at = node.above;
@@ -92,15 +110,18 @@ void Branches::add_rows(Item from, int32_t count) {
 void Branches::set_open(Item item, bool open) {
   if (open == is_open(item)) return;
   nodes_[item].open = open;
-  add_rows(item, (open ? 1 : -1) * nodes_[nodes_[item].children].rows);
+  const int32_t inner = nodes_[nodes_[item].children].rows;
+  add_rows(item, open ? inner : -inner);
 }
 
 // ---- Changing
 
+// The member by which the item above, or the parent, refers to this one.
 Item& Branches::link_to(Item item) {
   const Node& node = nodes_[item];
   if (!node.above) return nodes_[node.parent].children;
-  return nodes_[node.above].side[nodes_[node.above].side[1] == item];
+  Node& above = nodes_[node.above];
+  return above.side[1] == item ? above.side[1] : above.side[0];
 }
 
 // The item changes places with the one above it; the order stays.
@@ -121,19 +142,32 @@ void Branches::lift(Item item) {
   node.rows = all;
 }
 
+// Hangs the item below a neighbour, and then lifts it to where its rank belongs.
 void Branches::link(Item item, Item after) {
   Node& node = nodes_[item];
-  const Item right = after ? nodes_[after].side[1] : nodes_[node.parent].children;
   node.side[0] = none;
   node.side[1] = none;
   node.rows = 0;
-  node.above = right ? outermost(right, 0) : after;
-  Item& place = node.above ? nodes_[node.above].side[!right] : nodes_[node.parent].children;
-  place = item;
+
+  // All that lies behind the new place, as far as it hangs together there. The item goes before the first of them, else
+  // right behind `after`, else it is the only child.
+  Item& children = nodes_[node.parent].children;
+  const Item behind = after ? nodes_[after].side[1] : children;
+  if (behind) {
+    node.above = outermost(behind, 0);
+    nodes_[node.above].side[0] = item;
+  } else if (after) {
+    node.above = after;
+    nodes_[after].side[1] = item;
+  } else {
+    node.above = none;
+    children = item;
+  }
   add_rows(item, own_rows(item));
   while (node.above && rank(item) > rank(node.above)) lift(item);
 }
 
+// Numbers that have become free are used first.
 Item Branches::add(Item parent, Item after) {
   if (free_.empty()) {
     free_.push_back(limit());
@@ -149,8 +183,9 @@ Item Branches::add(Item parent, Item after) {
 void Branches::remove(Item item) {
   const Item* const side = nodes_[item].side;
   while (side[0] || side[1]) {  // down to where it has nothing below it
-    const bool second = !side[0] || (side[1] && rank(side[1]) > rank(side[0]));
-    lift(side[second]);
+    Item higher = side[0] ? side[0] : side[1];
+    if (side[0] && side[1] && rank(side[1]) > rank(side[0])) higher = side[1];
+    lift(higher);
   }
   add_rows(item, -1);
   link_to(item) = none;

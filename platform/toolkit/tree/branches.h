@@ -10,6 +10,7 @@
 
 namespace kx::ui {
 
+// Knows nothing but numbers; labels and all else are the control's.
 class Branches {
  public:
   // Numbers count from 1; one that has become free is given out again, the last one first.
@@ -57,14 +58,18 @@ class Branches {
   struct Node {
     Item parent = none;
     Item children = none;  // the top of their search tree
-    Item side[2] = {};     // below it in the search tree of its siblings
+    Item side[2] = {};     // below it in the search tree of its siblings: those before it, and those behind it
     Item above = none;     // above it there
     int32_t rows = 0;      // of itself and both sides, with all that is open in them
     int32_t level = 0;     // 0: free
     bool open = false;
   };
 
-  int32_t own_rows(Item item) const { return 1 + (nodes_[item].open ? nodes_[nodes_[item].children].rows : 0); }
+  int32_t own_rows(Item item) const {  // with all that is open in it
+    const int32_t inner = nodes_[item].open ? nodes_[nodes_[item].children].rows : 0;
+    return 1 + inner;
+  }
+  // `side` is an index into Node::side. The last item below `top` on that side, and the next sibling there.
   Item outermost(Item top, bool side) const;
   Item beside(Item, bool side) const;
   Item& link_to(Item);

@@ -9,12 +9,13 @@ namespace {
 
 constexpr uint32_t rename_timer = 1;
 constexpr uint32_t rename_delay = 550;  // milliseconds, longer than a double click
-constexpr int32_t drag_distance = 4;
+constexpr int32_t drag_distance = 4;    // pixels
 
 }  // namespace
 
 // ---- Labels
 
+// Enter and leaving accept the new label, Escape cancels.
 class TreeView::LabelEdit final : public Edit {
  public:
   explicit LabelEdit(TreeView& tree) : tree_(std::static_pointer_cast<TreeView>(tree.ref())) {
@@ -30,7 +31,8 @@ class TreeView::LabelEdit final : public Edit {
 
  private:
   void finish(bool accept) {
-    if (const Ref<TreeView> owner = tree_.lock(); owner && owner->edit_.get() == this) owner->end_edit(accept);
+    const Ref<TreeView> owner = tree_.lock();
+    if (owner && owner->edit_.get() == this) owner->end_edit(accept);
   }
   void on_focus(bool on) override {
     Edit::on_focus(on);
@@ -42,6 +44,7 @@ class TreeView::LabelEdit final : public Edit {
   std::weak_ptr<TreeView> tree_;
 };
 
+// Opens an edit over the label.
 bool TreeView::edit_label(Item item) {
   if (!style_.editable || !branches_.has(item)) return false;
   const Mark it = mark(item);
@@ -49,8 +52,9 @@ bool TreeView::edit_label(Item item) {
   focus();
   if (alive(it)) reveal(item);
   // Scripts hear of the focus and of the editing, and may end the item or the tree.
-  if (!alive(it) || tell(editing, item)) return false;
-  if (!alive(it) || ended()) return false;
+  if (!alive(it)) return false;
+  const bool refused = tell(editing, item);
+  if (refused || !alive(it) || ended()) return false;
   if (edit_ || branches_.row_of(item) < 0) return false;
   scroll_into_view(item);
   const Ref<LabelEdit> edit = std::make_shared<LabelEdit>(*this);
@@ -93,9 +97,10 @@ void TreeView::end_edit(bool accept) {
   if (edit->focused()) focus();
   edit->end();
   if (!alive(it)) return;
-  const std::optional<std::u16string> accepted = accept ? std::optional(label) : std::nullopt;
-  if (tell(edit_ending, it.item, none, accepted)) return;
-  if (!accept || !alive(it)) return;
+  std::optional<std::u16string> accepted;
+  if (accept) accepted = label;
+  const bool refused = tell(edit_ending, it.item, none, accepted);
+  if (refused || !accept || !alive(it)) return;
   Content changed = content(it.item);
   changed.label = std::move(label);
   set_content(it.item, std::move(changed));
@@ -115,6 +120,7 @@ void TreeView::on_scroll(Axis, int32_t) {
   place_edit();
 }
 
+// No second click has come, so the first one was meant to rename the item.
 void TreeView::on_timer(uint32_t timer) {
   stop_timer(timer);
   if (!alive(to_rename_) || to_rename_.item != current_) return;
@@ -123,6 +129,7 @@ void TreeView::on_timer(uint32_t timer) {
 
 // ---- The mouse
 
+// Only the picture and the label, unless whole rows count.
 TreeView::Item TreeView::item_hit(Point p) const {
   const Item item = item_at(p);
   if (!item) return none;
@@ -137,6 +144,7 @@ Cursor TreeView::cursor_at(Point p) const {
   return own;
 }
 
+// Opens the item if it is closed, else closes it.
 void TreeView::toggle(Item item) {
   if (!branches_.has(item)) return;
   const Mark it = mark(item);
@@ -150,13 +158,16 @@ void TreeView::toggle(Item item) {
   scroll_into_view(item);
 }
 
+// From one state picture to the next, and after the last to the first. Without pictures there are two states.
 void TreeView::next_state(Item item) {
+  size_t count = 2;
+  if (!state_pictures_.images.empty()) count = std::min<size_t>(state_pictures_.images.size(), 15);
   uint8_t& state = entries_[item].content.state_picture;
-  const size_t count = state_pictures_.images.empty() ? 2 : std::min<size_t>(state_pictures_.images.size(), 15);
   if (style_.check_boxes && state) state = uint8_t(state % count + 1);
   invalidate(client());
 }
 
+// A press on a button or a check box acts at once. One on an item waits: it may become a click or a drag.
 void TreeView::press(const Mouse& mouse) {
   const bool left = mouse.button == Mouse::left;
   const bool twice = mouse.action == Mouse::double_click;
@@ -165,18 +176,20 @@ void TreeView::press(const Mouse& mouse) {
   if (!left) focus();
   const Mark it = mark(item_at(mouse.at));
   const Mark hit = mark(item_hit(mouse.at));
-  const Row r = it.item ? row(it.item) : Row();
+  Row r;
+  if (it.item) r = row(it.item);
   const bool on_button = r.button.contains(mouse.at);
   const bool on_box = style_.check_boxes && r.state.contains(mouse.at);
   if (left && (on_button || on_box)) {
-    if (tell(twice ? double_clicked : clicked, it.item) || !alive(it)) return;
+    const bool refused = tell(twice ? double_clicked : clicked, it.item);
+    if (refused || !alive(it)) return;
     if (on_button) toggle(it.item);
     else next_state(it.item);
     return;
   }
   if (twice) {
-    if (tell(left ? double_clicked : right_double_clicked, it.item)) return;
-    if (left && alive(hit)) toggle(hit.item);
+    const bool refused = tell(left ? double_clicked : right_double_clicked, it.item);
+    if (!refused && left && alive(hit)) toggle(hit.item);
     return;
   }
   const bool on_current = hit.item && hit.item == current_;
@@ -197,7 +210,8 @@ void TreeView::release(const Mouse& mouse) {
     tell(right_clicked, item_at(mouse.at));
     return;
   }
-  if (tell(clicked, item_at(mouse.at)) || !alive(press.on)) return;
+  const bool refused = tell(clicked, item_at(mouse.at));
+  if (refused || !alive(press.on)) return;
   if (style_.single_expand && press.on.item == current_) toggle(current_);
   else select(press.on.item);
   if (!press.renames || !style_.editable) return;
@@ -206,12 +220,16 @@ void TreeView::release(const Mouse& mouse) {
 }
 
 void TreeView::follow(const Mouse& mouse) {
-  const Item under = style_.tracks && mouse.action == Mouse::move ? item_hit(mouse.at) : none;
+  const bool moves = mouse.action == Mouse::move;
+  Item under = none;
+  if (style_.tracks && moves) under = item_hit(mouse.at);
   if (under != hot_) {
     hot_ = under;
     invalidate(client());
   }
-  if (!press_ || mouse.action != Mouse::move) return;
+
+  // An item that is pulled far enough is dragged, which is the parent's to do.
+  if (!press_ || !moves) return;
   if (!style_.draggable || !alive(press_->on)) return;
   const Point way = mouse.at - press_->at;
   if (std::max(std::abs(way.x), std::abs(way.y)) <= drag_distance) return;
@@ -222,6 +240,7 @@ void TreeView::follow(const Mouse& mouse) {
   tell(press.button == Mouse::left ? drag_begun : right_drag_begun, press.on.item);
 }
 
+// From the press until the release, one button has the mouse.
 void TreeView::on_mouse(const Mouse& mouse) {
   if (mouse.action == Mouse::cancel) {
     press_.reset();
@@ -238,13 +257,16 @@ void TreeView::on_mouse(const Mouse& mouse) {
 
 void TreeView::on_invoke(uint16_t part) {
   focus();
-  const Item item = part ? branches_.at_row(scroll(Axis::vertical).position + part - 1) : none;
-  if (item && item == current_) toggle(item);
-  else if (item) select(item);
+  if (!part) return;
+  const Item item = branches_.at_row(scroll(Axis::vertical).position + part - 1);
+  if (!item) return;
+  if (item == current_) toggle(item);
+  else select(item);
 }
 
 // ---- Keys
 
+// Up and down through the rows. With Ctrl the tree scrolls, and the selection stays.
 bool TreeView::move_by_key(Key key) {
   const int32_t position = scroll(Axis::vertical).position;
   const int32_t page = std::max(page_rows() - 1, 1);
@@ -265,6 +287,7 @@ bool TreeView::move_by_key(Key key) {
   return true;
 }
 
+// Arrows to the sides open, close, and go in and out. Signs on the keypad do the same.
 bool TreeView::on_key(Key key) {
   if (key.with.alt) return false;
   tell(key_pressed, key.code);
@@ -279,21 +302,27 @@ bool TreeView::on_key(Key key) {
   const Item item = current_;
   if (!item) return false;
   const bool open = branches_.is_open(item);
-  if (right_to_left() && (key.code == key_left || key.code == key_right)) key.code ^= key_left ^ key_right;
-  switch (key.code) {
+  uint8_t code = key.code;
+  if (right_to_left() && key.code == key_left) code = key_right;
+  if (right_to_left() && key.code == key_right) code = key_left;
+  switch (code) {
     case key_left:
       if (open) {
         collapse(item, true);
         return true;
       }
       [[fallthrough]];
-    case key_back:
-      if (const Item parent = branches_.parent(item)) select(parent);
+    case key_back: {
+      const Item parent = branches_.parent(item);
+      if (parent) select(parent);
       return true;
-    case key_right:
+    }
+    case key_right: {
+      const Item child = branches_.first(item);
       if (!open) toggle(item);
-      else if (const Item child = branches_.first(item)) select(child);
+      else if (child) select(child);
       return true;
+    }
     case key_add: expand(item); return true;
     case key_subtract: collapse(item, true); return true;
     case key_multiply: expand_all(item); return true;
@@ -305,6 +334,7 @@ bool TreeView::on_key(Key key) {
   }
 }
 
+// Goes to the next row whose label begins with what has been typed.
 void TreeView::on_character(char16_t c) {
   constexpr std::u16string_view commands = u" +-*";  // unless a word is being typed
   const bool is_command = commands.find(c) != commands.npos && !type_ahead_.under_way();

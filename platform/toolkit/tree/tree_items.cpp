@@ -16,6 +16,7 @@ void merge_sort(std::span<Item> items, const Precedes& precedes) {
   merge_sort(items.subspan(middle), precedes);
   if (!precedes(items[middle], items[middle - 1])) return;
   if (items.size() == 2) return std::swap(items[0], items[1]);
+  // The first half is copied, to be joined with the second one in place.
   const std::vector<Item> left(items.begin(), items.begin() + middle);
   size_t l = 0;
   size_t r = middle;
@@ -44,9 +45,11 @@ int32_t TreeView::tell(Code code, Item item, Item other, std::optional<std::u16s
 // What a person looks at stays where it is when rows come or go above it.
 template <class Change>
 void TreeView::keeping_top(const Change& change) {
-  const Mark first = scroll(Axis::vertical).position ? mark(top()) : Mark();
+  Mark first;
+  if (scroll(Axis::vertical).position) first = mark(top());
   change();
-  const int32_t number = alive(first) ? branches_.row_of(first.item) : -1;
+  int32_t number = -1;
+  if (alive(first)) number = branches_.row_of(first.item);
   if (number >= 0) {
     ScrollRange range = scroll(Axis::vertical);
     range.total = branches_.rows();
@@ -61,10 +64,15 @@ void TreeView::keeping_top(const Change& change) {
 Item TreeView::insert(Item parent, Where where, Content content, Item after) {
   const bool takes_items = !parent || (branches_.has(parent) && !entries_[parent].doomed);
   if (ended() || !takes_items) return none;
+  if (where == Where::after) {
+    const bool is_sibling = branches_.has(after) && branches_.parent(after) == parent;
+    if (!is_sibling) return none;
+  }
+
+  // Behind which sibling it goes. In a sorted place, the children are taken to be in that order.
   Order order = Order::any;
   if (where == Where::ascending) order = Order::ascending;
   if (where == Where::descending) order = Order::descending;
-  if (where == Where::after && (!branches_.has(after) || branches_.parent(after) != parent)) return none;
   if (where == Where::first) after = none;
   if (where == Where::last) after = branches_.last(parent);
   if (order != Order::any)
@@ -72,6 +80,7 @@ Item TreeView::insert(Item parent, Where where, Content content, Item after) {
       const int sign = compare_text_nocase(entries_[other].content.label, content.label);
       return order == Order::ascending ? sign <= 0 : sign >= 0;
     });
+
   if (entries_[parent].order != order) entries_[parent].order = Order::any;
   entries_[parent].content.has_children = true;
   if (style_.check_boxes && !content.state_picture) content.state_picture = 1;
@@ -80,11 +89,13 @@ Item TreeView::insert(Item parent, Where where, Content content, Item after) {
   keeping_top([&] {
     item = branches_.add(parent, after);
     entries_.resize(size_t(branches_.limit()));
-    entries_[item] = {.content = std::move(content), .birth = ++births_};
+    ++births_;
+    entries_[item] = {.content = std::move(content), .birth = births_};
   });
   return item;
 }
 
+// With another label, the item may no longer be in order among its siblings.
 void TreeView::set_content(Item item, Content content) {
   if (content.label != entries_[item].content.label) entries_[branches_.parent(item)].order = Order::any;
   entries_[item].content = std::move(content);
@@ -92,12 +103,14 @@ void TreeView::set_content(Item item, Content content) {
   invalidate();
 }
 
+// What is closed needs no width any more.
 void TreeView::set_open(Item item, bool open) {
   if (open == branches_.is_open(item)) return;
   if (!open) widest_ = 0;
   keeping_top([&] { branches_.set_open(item, open); });
 }
 
+// Only one item shows that something may be dropped on it.
 bool TreeView::set_drop_target(Item item) {
   if (item && !branches_.has(item)) return false;
   entries_[drop_target_].content.drop_highlighted = false;
@@ -109,6 +122,7 @@ bool TreeView::set_drop_target(Item item) {
 
 // ---- Removing
 
+// The item has no children any more. One whose last child has gone is closed, and looks like one that never had any.
 void TreeView::erase(Item item) {
   const Item parent = branches_.parent(item);
   for (Item* role : {&current_, &drop_target_, &hot_})
@@ -127,11 +141,13 @@ void TreeView::erase(Item item) {
 
 // Children go before their parents. What is on its way takes no new children, or this might never end.
 void TreeView::remove_branch(Mark branch) {
-  for (Mark at = branch; alive(branch);) {
-    if (!alive(at)) at = branch;
+  Mark at = branch;
+  while (alive(branch)) {
+    if (!alive(at)) at = branch;  // a script has removed it
     Entry& entry = entries_[at.item];
     entry.doomed = true;
-    if (const Item child = branches_.first(at.item)) {
+    const Item child = branches_.first(at.item);
+    if (child) {
       at = mark(child);
     } else if (!entry.told_deleted) {
       entry.told_deleted = true;
@@ -144,9 +160,11 @@ void TreeView::remove_branch(Mark branch) {
   }
 }
 
+// When the selected item goes, another one near it is selected.
 bool TreeView::remove(Item item) {
   const Ref<Widget> keep = ref();
-  if (edit_ && (!item || (branches_.has(item) && branches_.contains(item, edited_.item)))) end_edit(false);
+  const bool loses_edited = !item || (branches_.has(item) && branches_.contains(item, edited_.item));
+  if (edit_ && loses_edited) end_edit(false);
   if (!item) {
     std::vector<Mark> all;
     for (const Item root : branches_.children(none)) all.push_back(mark(root));
@@ -154,10 +172,11 @@ bool TreeView::remove(Item item) {
     return true;
   }
   if (!branches_.has(item)) return false;
-  Mark heir;  // the next item, else the previous one, else the parent
-  if (current_ && branches_.contains(item, current_))
+  Mark heir;  // of the selection: the next item, else the previous one, else the parent
+  if (current_ && branches_.contains(item, current_)) {
     for (const Item near : {branches_.parent(item), branches_.previous(item), branches_.next(item)})
       if (near) heir = mark(near);
+  }
   remove_branch(mark(item));
   if (!current_ && alive(heir) && !entries_[heir.item].doomed) select(heir.item);
   return true;
@@ -165,6 +184,7 @@ bool TreeView::remove(Item item) {
 
 // ---- Sorting
 
+// By the labels, in any letter case.
 void TreeView::sort(Item parent, Order order) {
   if (order == Order::any || entries_[parent].order == order) return;
   std::vector<Item> items = branches_.children(parent);
@@ -191,6 +211,7 @@ void TreeView::sort(Item parent, const std::function<bool(Item, Item)>& precedes
 
 // ---- Opening and closing
 
+// The first time, a script may fill the item. Each time, one may refuse. True: the item is open.
 bool TreeView::expand(Item item) {
   if (!branches_.has(item)) return false;
   if (branches_.is_open(item)) return true;
@@ -200,7 +221,8 @@ bool TreeView::expand(Item item) {
   const Mark it = mark(item);
   entries_[item].opening = true;
   if (!content(item).expanded_once) tell(populate, item);
-  const bool refused = !alive(it) || tell(expanding, item);
+  if (!alive(it)) return false;
+  const bool refused = tell(expanding, item);
   if (!alive(it)) return false;
   entries_[item].opening = false;
   if (refused || !branches_.first(item)) return false;
@@ -210,6 +232,7 @@ bool TreeView::expand(Item item) {
   return true;
 }
 
+// Scripts may fill the items while they open, and those are opened as well.
 void TreeView::expand_all(Item branch) {
   const Mark whole = mark(branch);
   for (Item item = branch; item; item = branches_.following(item, branch, branches_.is_open(item))) {
@@ -219,17 +242,21 @@ void TreeView::expand_all(Item branch) {
   }
 }
 
+// The item that was being renamed may be among those that go out of sight.
 bool TreeView::collapse(Item item, bool ask) {
   if (!branches_.has(item) || !branches_.is_open(item)) return false;
   const Mark it = mark(item);
   end_edit(true);
   if (!alive(it)) return false;
-  if (ask && tell(collapsing, item)) return false;
-  if (!alive(it)) return false;
+  if (ask) {
+    const bool refused = tell(collapsing, item);
+    if (refused || !alive(it)) return false;
+  }
   set_open(item, false);
   if (!ask) tell(collapsing, item);
   if (alive(it)) tell(collapsed, item);
   if (!alive(it) || current_ == item) return true;
+  // What was selected within can't be seen any more.
   if (branches_.contains(item, current_) && !branches_.is_open(item)) select(item);
   return true;
 }
@@ -241,23 +268,31 @@ void TreeView::reveal(Item item) {
   std::vector<Mark> closed;
   for (Item around = branches_.parent(item); around; around = branches_.parent(around))
     if (!branches_.is_open(around)) closed.push_back(mark(around));
-  for (; !closed.empty(); closed.pop_back())
-    if (alive(closed.back())) expand(closed.back().item);
+  while (!closed.empty()) {
+    const Mark outermost = closed.back();
+    closed.pop_back();
+    if (alive(outermost)) expand(outermost.item);
+  }
 }
 
 void TreeView::scroll_into_view(Item item) {
   const int32_t number = branches_.row_of(item);
+  if (number < 0) return;
+  const int32_t first_that_shows_it = number - page_rows() + 1;
   const int32_t position = scroll(Axis::vertical).position;
-  if (number >= 0) scroll_to(Axis::vertical, std::clamp(position, number - page_rows() + 1, number));
+  scroll_to(Axis::vertical, std::clamp(position, first_that_shows_it, number));
 }
 
+// False: it lies in an item that can't be opened.
 bool TreeView::scroll_to_top(Item item) {
   if (!branches_.has(item)) return false;
   const Mark it = mark(item);
   reveal(item);
-  const int32_t number = alive(it) ? branches_.row_of(item) : -1;
-  if (number >= 0) scroll_to(Axis::vertical, number);
-  return number >= 0;
+  if (!alive(it)) return false;
+  const int32_t number = branches_.row_of(item);
+  if (number < 0) return false;
+  scroll_to(Axis::vertical, number);
+  return true;
 }
 
 // Closes the branches around the old item that the new one isn't in.
@@ -270,6 +305,7 @@ void TreeView::close_others(Mark old, Item now) {
   }
 }
 
+// Three scripts may run on the way, for the edit, the question and the opening, and each may end the item.
 bool TreeView::select(Item item) {
   if (item && !branches_.has(item)) return false;
   if (item == current_ && (!item || content(item).selected)) {
@@ -279,7 +315,10 @@ bool TreeView::select(Item item) {
   const Mark it = mark(item);
   const auto gone = [&] { return item && !alive(it); };
   end_edit(true);
-  if (gone() || tell(selecting, item, current_) || gone()) return false;
+  if (gone()) return false;
+  const bool refused = tell(selecting, item, current_);
+  if (refused || gone()) return false;
+
   const Mark old = mark(current_);
   current_ = item;
   entries_[old.item].content.selected = false;

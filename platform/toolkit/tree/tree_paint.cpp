@@ -4,6 +4,7 @@
 namespace kx::ui {
 namespace {
 
+// In pixels
 constexpr int32_t beside_tree = 2;
 constexpr int32_t part_gap = 2;
 constexpr int32_t beside_label = 3;
@@ -24,6 +25,7 @@ TreeView::TreeView() : entries_(1) {
   set_vscrollbar(true);
 }
 
+// With check boxes, every item has a state.
 void TreeView::set_style(const Style& style) {
   if (style.check_boxes && !style_.check_boxes)
     for (Entry& entry : entries_) entry.content.state_picture = std::max<uint8_t>(entry.content.state_picture, 1);
@@ -75,6 +77,7 @@ void TreeView::restyled() {
   refresh();
 }
 
+// After any change of the rows.
 void TreeView::refresh() {
   const int32_t position = scroll(Axis::vertical).position;
   set_scroll(Axis::vertical, {.total = branches_.rows(), .page = page_rows(), .position = position});
@@ -98,20 +101,23 @@ void TreeView::measure_page() {
   if (shift() != way) invalidate(client());
 }
 
+// How far the tree is scrolled across.
 int32_t TreeView::shift() const {
   const ScrollRange range = scroll(Axis::horizontal);
   return range.from_start(range.position, right_to_left());
 }
 
+// A tree with a filter hears that it is about to be painted: the time to measure what will be seen.
 int32_t TreeView::on_other(const Message& m) {
   if (m.message == WM_PAINT) measure_page();
   return Widget::on_other(m);
 }
 
+// An item that the pointer is over looks like a link, if the tree tracks it.
 Font TreeView::font_of(Item item) const {
   Font result = font();
   if (content(item).bold) result.weight = std::max<int16_t>(result.weight, 700);
-  result.underline |= style_.tracks && item == hot_;
+  if (style_.tracks && item == hot_) result.underline = true;
   return result;
 }
 
@@ -124,9 +130,12 @@ Rect TreeView::mirrored(Rect r) const {
 int32_t TreeView::column_x(int32_t level) const {
   constexpr int32_t deepest = 1'000'000;
   const bool root_column = style_.at_root && (style_.buttons || style_.lines);
-  return beside_tree + (std::min(level, deepest) - 2 + root_column) * indent_ - shift();
+  int32_t columns = std::min(level, deepest) - 2;  // without buttons, the top level begins one before the edge
+  if (root_column) ++columns;
+  return beside_tree + columns * indent_ - shift();
 }
 
+// From where the row begins: the button, the state or check box, the picture and the label, as far as there are any.
 TreeView::Row TreeView::row(Item item, int32_t number) const {
   const Content& it = content(item);
   const int32_t y = std::clamp(number - scroll(Axis::vertical).position, -1000, 100'000) * row_height_;
@@ -163,6 +172,7 @@ bool TreeView::looks_selected(Item item) const {
   return content(item).selected && (!style_.hides_selection || told_focus_);
 }
 
+// An item that has been cut is pale until it is pasted.
 void TreeView::paint_pictures(Canvas& canvas, Item item, const Row& r) const {
   const Content& it = content(item);
   const auto draw = [&](const Pictures& list, int32_t number, Rect room) {
@@ -176,24 +186,30 @@ void TreeView::paint_pictures(Canvas& canvas, Item item, const Row& r) const {
     draw(state_pictures_, it.state_picture, r.state);
   } else if (!r.state.empty()) {
     const Rect mark = r.state.middle(look::mark_size, look::mark_size);
-    const unsigned checked = look::when(it.state_picture == 2, look::on);
-    look::check_mark(canvas, mark, checked | look::when(!enabled(), look::disabled));
+    unsigned state = look::normal;
+    if (it.state_picture == 2) state |= look::on;
+    if (!enabled()) state |= look::disabled;
+    look::check_mark(canvas, mark, state);
   }
   draw(pictures_, it.selected ? it.selected_picture : it.picture, r.picture);
   if (it.overlay) draw(pictures_, overlays_[it.overlay & 15], r.picture);
 }
 
+// The mark of the selection, the lines, the button, the pictures and the label.
 void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
   const Content& it = content(item);
-  const Color back = look::field_back(look::when(!enabled(), look::disabled), back_color());
   const bool target = it.drop_highlighted;
   const bool chosen = target || looks_selected(item);
-  const bool strong = target || (focused() && !drop_target_);
-  const unsigned state = look::when(chosen, look::on) | look::when(style_.tracks && item == hot_, look::hot) |
-                         look::when(!enabled(), look::disabled);
+  unsigned state = look::normal;
+  if (chosen) state |= look::on;
+  if (style_.tracks && item == hot_) state |= look::hot;
+  if (!enabled()) state |= look::disabled;
+  const Color back = look::field_back(state, back_color());
   // Pictures and buttons are made for a light ground, so a whole row is only tinted.
   if (style_.full_row) look::row(canvas, r.whole, state, back);
-  const Color ink = look::row(canvas, r.label, state | look::when(strong, look::focused), back, text_color(), 2);
+  const bool strong = target || (focused() && !drop_target_);
+  const unsigned label_state = strong ? state | look::focused : state;
+  const Color ink = look::row(canvas, r.label, label_state, back, text_color(), 2);
   const bool is_marked = chosen || press_;
   if (item == current_ && focused() && !is_marked) look::focus_ring(canvas, r.label);
 
@@ -201,26 +217,33 @@ void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
   const int32_t level = branches_.level(item);
   const int32_t width = client().width;
   if (style_.lines) {
-    for (int32_t outer = style_.at_root ? 1 : 2; outer < level && column_x(outer) < width; ++outer)
+    const int32_t outermost = style_.at_root ? 1 : 2;
+    for (int32_t outer = outermost; outer < level && column_x(outer) < width; ++outer)
       canvas.fill(mirrored({column_x(outer) + indent_ / 2, r.whole.y, 1, row_height_}), look::branch_line);
   }
   if (!r.button.empty()) {
-    const look::Direction closed = right_to_left() ? look::Direction::left : look::Direction::right;
-    look::chevron(canvas, r.button, branches_.is_open(item) ? look::Direction::down : closed, look::frame, 3);
+    look::Direction way = right_to_left() ? look::Direction::left : look::Direction::right;
+    if (branches_.is_open(item)) way = look::Direction::down;
+    look::chevron(canvas, r.button, way, look::frame, 3);
   }
   paint_pictures(canvas, item, r);
-  canvas.label(it.label, r.label.inset(beside_label - 1, 0), font_of(item), it.cut ? mix(ink, back, .4) : ink,
+  const Color label_ink = it.cut ? mix(ink, back, .4) : ink;
+  canvas.label(it.label, r.label.inset(beside_label - 1, 0), font_of(item), label_ink,
                {.align = draw::Align::center, .right_to_left = style_.reads_right_to_left});
 }
 
+// Only the rows within the damage.
 void TreeView::paint(Canvas& canvas) {
   const Rect area = canvas.clip();
   if (!enabled()) canvas.fill(area, look::field_back(look::disabled, back_color()));
   const int32_t first = scroll(Axis::vertical).position;
-  for (int32_t number = first + area.y / row_height_; (number - first) * row_height_ < area.bottom(); ++number)
-    if (const Item item = branches_.at_row(number)) paint_row(canvas, item, row(item, number));
+  for (int32_t number = first + area.y / row_height_; (number - first) * row_height_ < area.bottom(); ++number) {
+    const Item item = branches_.at_row(number);
+    if (item) paint_row(canvas, item, row(item, number));
+  }
 }
 
+// The picture and the label on a plate, twice as fine as the screen. `bounds` says where they are.
 draw::ImageRef TreeView::drag_image(Item item, Rect& bounds) const {
   if (!branches_.has(item) || branches_.row_of(item) < 0) return nullptr;
   Row r = row(item);
@@ -231,15 +254,16 @@ draw::ImageRef TreeView::drag_image(Item item, Rect& bounds) const {
   Canvas canvas = surface.canvas();
   canvas.translate(-bounds.x, -bounds.y);
   canvas.rounded(bounds, mix(look::window, look::accent, .17), 2);
-  if (const draw::Image* image = picture_in(pictures_, content(item).picture))
-    canvas.image(*image, r.picture.middle(pictures_.size.width, pictures_.size.height));
+  const draw::Image* const image = picture_in(pictures_, content(item).picture);
+  if (image) canvas.image(*image, r.picture.middle(pictures_.size.width, pictures_.size.height));
   canvas.label(content(item).label, r.label, font_of(item), look::ink, {.align = draw::Align::center});
   return surface.image();
 }
 
 // The label of an item that is cut short.
 std::u16string TreeView::tip_at(Point p) const {
-  const Item item = style_.tips && !edit_ ? item_at(p) : none;
+  if (!style_.tips || edit_) return u"";
+  const Item item = item_at(p);
   if (!item) return u"";
   const Rect label = row(item).label;
   const bool cut_short = label.intersection(client()).width < label.width;

@@ -12,6 +12,7 @@
 
 namespace kx::ui {
 
+// The shape of the tree is in `branches`, what each item shows in `content`.
 class TreeView : public Widget {
  public:
   using Item = Branches::Item;
@@ -153,6 +154,7 @@ class TreeView : public Widget {
     Item item = none;
     uint32_t birth = 0;
   };
+  // Where the parts of an item lie, in the client area.
   struct Row {
     Rect whole;
     Rect button;

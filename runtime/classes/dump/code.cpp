@@ -19,10 +19,11 @@ std::u16string date_text(const DateTime& d, uint16_t type) {
   const std::u16string date = format_text(u"%04d-%02d-%02d", d.year + 1900, d.month + 1, d.day);
   const std::u16string time = format_text(u"%02d:%02d:%02d.%06d", d.hour, d.minute, d.second, d.microseconds);
   if (type == type_date) return date;
-  return type == type_time ? time : date + u" " + time;
+  if (type == type_time) return time;
+  return date + u" " + time;
 }
 
-// In quotes, on one line.
+// The text in quotes, on one line.
 std::u16string quoted(std::u16string_view text) {
   std::u16string result = u"\"";
   for (const char16_t c : text) {
@@ -45,8 +46,11 @@ std::u16string DumpWriter::type_text(uint16_t type) const {
     if (name.starts_with(u'\1')) name.remove_prefix(1);
     return std::u16string(name);
   }
-  const bool own = class_kind(type) == (&group == builtin ? ClassKind::system : ClassKind::group);
-  const OB_GROUP_DATA* home = own ? &group : class_kind(type) == ClassKind::system ? builtin : nullptr;
+  // A class is the group's own, a built-in one, or one that only its number tells.
+  const ClassKind own = &group == builtin ? ClassKind::system : ClassKind::group;
+  const OB_GROUP_DATA* home = nullptr;
+  if (class_kind(type) == own) home = &group;
+  else if (class_kind(type) == ClassKind::system) home = builtin;
   const size_t index = type & 0x3FFF;
   if (!home || index >= home->types.types.entries.size()) return format_text(u"class %04x", type);
   return std::u16string(home->types.types.name(uint16_t(index)));
@@ -78,8 +82,9 @@ std::u16string DumpWriter::value_text(const OBDATA& value, const ConstPool& loca
   if (value.style() == style_constant) {
     if (!value.is_array()) return constant_text(word, value.type, local);
     const std::optional<ArrayConstant> array = get_array_constant(pool(word, local), word);
+    if (!array) return u"{}";
     std::u16string text = u"{";
-    for (const OBDATA& item : array ? array->items : std::vector<OBDATA>()) {
+    for (const OBDATA& item : array->items) {
       if (text.size() > 1) text += u", ";
       text += value_text(item, local);
     }
@@ -89,7 +94,8 @@ std::u16string DumpWriter::value_text(const OBDATA& value, const ConstPool& loca
   if (value.style() == style_heap && value.u) {  // a live value reads like its stored form
     ConstPool scratch;
     const std::optional<OBDATA> stored = constant_node(scratch, 0, value);
-    return stored && stored->style() == style_constant ? value_text(*stored, scratch) : std::u16string();
+    if (!stored || stored->style() != style_constant) return {};
+    return value_text(*stored, scratch);
   }
   switch (value.type) {
     case type_integer: return longlong_text(int16_t(word));
@@ -109,6 +115,7 @@ std::u16string DumpWriter::value_text(const OBDATA& value, const ConstPool& loca
 
 namespace {
 
+// The instructions of a script, each with what its operands mean, its source line and where jumps to it come from.
 class CodeDump {
  public:
   CodeDump(DumpWriter& out, const OB_CLASS_ENTRY& type, const Routine& routine, DumpTrace level)
@@ -130,14 +137,14 @@ class CodeDump {
       for (; line < lines.size() && lines[line].pc <= at * 2; ++line) {
         if (lines[line].pc == at * 2) out_.note(format_text(u"line %d", lines[line].line));
       }
-      if (const auto from = targets_.find(uint32_t(at * 2)); from != targets_.end()) {
-        out_.note(format_text(u"from @%03u", from->second));
-      }
+      const auto from = targets_.find(uint32_t(at * 2));
+      if (from != targets_.end()) out_.note(format_text(u"from @%03u", from->second));
       at += 1 + info->operands;
     }
   }
 
  private:
+  // How many of the operands are places to jump to.
   static int jumps(uint16_t opcode) {
     switch (opcode) {
       case SM_JUMP:
@@ -179,16 +186,19 @@ class CodeDump {
 
   static std::u16string jump_text(int count, const uint16_t* target) {
     std::u16string text = format_text(u"to @%03u", target[0]);
-    return count > 1 ? text + format_text(u", @%03u", target[1]) : text;
+    if (count > 1) text += format_text(u", @%03u", target[1]);
+    return text;
   }
 
   static std::u16string variable(const SymbolTable& table, uint16_t i) {
-    return i < table.entries.size() ? std::u16string(table.name(i)) : u"<no such variable>";
+    if (i >= table.entries.size()) return u"<no such variable>";
+    return std::u16string(table.name(i));
   }
 
   std::u16string global(uint16_t i) const {
     const std::vector<GlobalSymbol>& globals = out_.group.globals;
-    return i < globals.size() ? std::u16string(out_.group.constants.text(globals[i].name)) : u"<no such symbol>";
+    if (i >= globals.size()) return u"<no such symbol>";
+    return std::u16string(out_.group.constants.text(globals[i].name));
   }
 
   std::u16string constant(uint16_t opcode, const uint16_t* operand, uint32_t pair) const {
@@ -217,7 +227,8 @@ class CodeDump {
     const uint8_t* record = pool.at(reference, 8);
     if (!record) return u"<outside the pool>";
     const uint32_t name = load<uint32_t>(record + offset);
-    if (name == no_offset) return format_text(u"number %d", load<uint16_t>(record + (offset ? 0 : 6)));
+    const size_t number_at = offset ? 0 : 6;
+    if (name == no_offset) return format_text(u"number %d", load<uint16_t>(record + number_at));
     return std::u16string(pool.text(name));
   }
 
@@ -230,7 +241,8 @@ class CodeDump {
   }
 
   std::u16string function_class(uint16_t symbol, uint16_t type) const {
-    return type == ids::type::systemfunctions ? u"built-in functions" : variable(type_.modules, symbol);
+    if (type == ids::type::systemfunctions) return u"built-in functions";
+    return variable(type_.modules, symbol);
   }
 
   std::u16string sql_text(uint32_t reference) const {
@@ -238,7 +250,8 @@ class CodeDump {
       const ConstPool& pool = out_.pool(reference, routine_.constants);
       const uint8_t* record = pool.at(reference, 56);
       if (!record) return {};
-      const uint32_t text = load<uint32_t>(record + 24), inner = load<uint32_t>(record + 8);
+      const uint32_t text = load<uint32_t>(record + 24);
+      const uint32_t inner = load<uint32_t>(record + 8);
       if (text && text != no_offset) return out_.constant_text(text | (reference & pool_of_group), type_string, pool);
       if (!inner || inner == no_offset) return {};
       reference = inner | (reference & pool_of_group);
@@ -286,14 +299,17 @@ size_t item_size(const ConstPool& pool, const ConstPool::Mapping& mapping, uint3
   if (size) return pool.at(offset, size) ? size : 0;
   if (mapping.kind == pool_bounds) {
     const uint8_t* head = pool.at(offset, 4);
-    const size_t whole = head ? 4 + 8 * size_t(load<uint16_t>(head) & 0x3FFF) : 0;
-    return whole && pool.at(offset, whole) ? whole : 0;
+    if (!head) return 0;
+    const size_t whole = 4 + 8 * size_t(load<uint16_t>(head) & 0x3FFF);
+    return pool.at(offset, whole) ? whole : 0;
   }
   const std::optional<ArrayConstant> array = get_array_constant(pool, offset);
-  return array ? 32 + 8 * (std::max<size_t>(array->unbounded, array->bounds.size()) + array->items.size()) : 0;
+  if (!array) return 0;
+  const size_t pairs = std::max<size_t>(array->unbounded, array->bounds.size());  // an unbounded array has one, too
+  return 32 + 8 * (pairs + array->items.size());
 }
 
-// What follows the offset.
+// What an item says, to stand behind its offset.
 std::u16string item_text(const DumpWriter& out, const ConstPool& pool, uint16_t kind, uint32_t offset, size_t size) {
   const uint8_t* at = pool.at(offset, size);
   auto name = [&](uint32_t text) { return out.pool(text, pool).text(text); };
@@ -312,8 +328,8 @@ std::u16string item_text(const DumpWriter& out, const ConstPool& pool, uint16_t 
     }
     case pool_parameters: {
       const Parameter p = load<Parameter>(at);
-      const std::u16string named =
-          p.name == no_offset ? u"" : format_text(u", name: %s", out.group.types.names.text(p.name));
+      std::u16string named;
+      if (p.name != no_offset) named = format_text(u", name: %s", out.group.types.names.text(p.name));
       if (!p.is_array()) return sized + named;
       if (&pool != &out.group.types.arguments) return sized + named + u", is an array";
       const std::optional<ArrayBounds> bounds = get_array_bounds(out.group.types.names, p.bounds);
@@ -334,7 +350,8 @@ std::u16string item_text(const DumpWriter& out, const ConstPool& pool, uint16_t 
 
 // Eight bytes in hexadecimal, and as characters.
 std::u16string byte_line(std::span<const uint8_t> bytes) {
-  std::u16string hex, text;
+  std::u16string hex;
+  std::u16string text;
   for (const uint8_t b : bytes) {
     hex += format_text(u"%02x ", b);
     text += b >= 0x20 && b < 0x7F ? char16_t(b) : u'.';
@@ -356,7 +373,8 @@ void DumpWriter::constants(const ConstPool& pool, std::u16string_view title, Dum
     line(level, u"-- %s, %d items --", item_kinds[mapping.kind].name, mapping.count);
     if (mapping.kind == 14 || mapping.kind == pool_node || mapping.kind == pool_text) continue;
     uint32_t offset = mapping.offset;
-    for (int i = 0; i < (mapping.kind == pool_array ? 1 : mapping.count); ++i) {
+    const int count = mapping.kind == pool_array ? 1 : mapping.count;
+    for (int i = 0; i < count; ++i) {
       const size_t size = item_size(pool, mapping, offset);
       if (!size) {
         line(level, u"offset: %d", offset);

@@ -17,19 +17,21 @@ constexpr std::u16string_view value_kinds[] = {
     u"VOID",   u"INT",  u"LONG", u"FLOAT",    u"DOUBLE", u"DEC",  u"STRING", u"BOOL", u"ANY",    u"UINT",    u"ULONG",
     u"BINARY", u"DATE", u"TIME", u"DATETIME", u"CURSOR", u"PROC", u"BASIC",  u"CHAR", u"HANDLE", u"LONGLONG"};
 
+// What a global symbol names.
 std::u16string_view symbol_kind(const GlobalSymbol& symbol) {
   constexpr std::u16string_view names[] = {u"variable", u"class", u"function"};
   return symbol.kind() <= GlobalSymbol::function ? names[symbol.kind()] : u"<unknown>";
 }
 
+// The parts of a group in the order in which it has them. Notes behind the lines say in words what the numbers mean.
 class GroupDump : public DumpWriter {
  public:
   GroupDump(const OB_GROUP_DATA& group, const OB_GROUP_DATA* builtin, DumpLevel level, bool pools)
       : DumpWriter(group, builtin), level_(level), pools_(pools) {}
 
   void dump(std::string_view library) {
-    line(dump_groups, u"Group %s(%s): %d", group.entry_name.empty() ? group.group_name() : group.entry_name, library,
-         group.id);
+    const std::u16string_view name = group.entry_name.empty() ? group.group_name() : group.entry_name;
+    line(dump_groups, u"Group %s(%s): %d", name, library, group.id);
     if (level_ == DumpLevel::group) return;
     ++depth;
     global_symbols();
@@ -51,8 +53,8 @@ class GroupDump : public DumpWriter {
   void global_symbols() {
     title(dump_groups, u"Global Symbols");
     for (const GlobalSymbol& symbol : group.globals) {
-      line(dump_groups, u"%s %s %s", symbol.is_declaration() ? u"Global Declaration of" : u"Global Reference to",
-           symbol_kind(symbol), group.constants.text(symbol.name));
+      const std::u16string_view use = symbol.is_declaration() ? u"Global Declaration of" : u"Global Reference to";
+      line(dump_groups, u"%s %s %s", use, symbol_kind(symbol), group.constants.text(symbol.name));
     }
   }
 
@@ -77,7 +79,8 @@ class GroupDump : public DumpWriter {
     }
     if (entry.reference_kind()) return text;
     const std::u16string value = value_text(entry.node, local);
-    return value.empty() ? text : text + u" = " + value;
+    if (!value.empty()) text += u" = " + value;
+    return text;
   }
 
   static std::u16string bounds_text(const ArrayBounds& bounds) {
@@ -108,8 +111,8 @@ class GroupDump : public DumpWriter {
            symbol_kind(symbol), group.constants.text(symbol.name));
       return;
     }
-    const OB_CLASS_ENTRY* type =
-        entry.node.u < group.types.classes.size() ? group.types.classes[entry.node.u].get() : nullptr;
+    const OB_CLASS_ENTRY* type = nullptr;
+    if (entry.node.u < group.types.classes.size()) type = group.types.classes[entry.node.u].get();
     if (!type || !type->descriptor.in_use()) return line(dump_groups, u"(%04x) Unused class entry.", i);
     line(dump_groups, u"(%x)  %s %s", type->descriptor.id, group.types.types.name(i),
          type_kinds[type->descriptor.kind()]);
@@ -145,9 +148,10 @@ class GroupDump : public DumpWriter {
 
   void class_dump(const OB_CLASS_ENTRY& type) {
     const OB_CLASS_HEADER& h = type.header;
-    line(dump_classes, u"Class %s  Super(%x) Nested(%x) %s", type_name(group, type), h.ancestor, h.enclosing,
-         type.descriptor.autoinstantiate() ? u"Autoinstantiate" : u"");
-    std::u16string relatives = h.ancestor == no_class ? u"" : u"from " + type_text(h.ancestor);
+    const std::u16string_view kind = type.descriptor.autoinstantiate() ? u"Autoinstantiate" : u"";
+    line(dump_classes, u"Class %s  Super(%x) Nested(%x) %s", type_name(group, type), h.ancestor, h.enclosing, kind);
+    std::u16string relatives;
+    if (h.ancestor != no_class) relatives = u"from " + type_text(h.ancestor);
     if (h.enclosing != no_class) relatives += u" within " + type_text(h.enclosing);
     note(relatives);
     ++depth;
@@ -178,8 +182,8 @@ class GroupDump : public DumpWriter {
         continue;
       }
       line(dump_classes, u"Direct reference to %s, field id: %d", type.fields.name(uint16_t(i)), i);
-      note(entry.a & field_indirect ? accessor_text(type, uint16_t(i))
-                                    : variable_text(type.fields, entry, type.fields.names));
+      if (entry.a & field_indirect) note(accessor_text(type, uint16_t(i)));
+      else note(variable_text(type.fields, entry, type.fields.names));
     }
     pool_dump(type.fields.names, u"Field symbol table constant pool", dump_classes);
   }
@@ -211,7 +215,8 @@ class GroupDump : public DumpWriter {
     for (size_t i = 0; i < type.prototypes.size(); ++i) {
       const OB_PROTOTYPE& p = type.prototypes[i];
       std::u16string text(group.types.names.text(p.name));
-      const std::u16string_view alias = p.alias == no_offset ? u"" : group.types.names.text(p.alias);
+      std::u16string_view alias;
+      if (p.alias != no_offset) alias = group.types.names.text(p.alias);
       text += alias.empty() ? u" " : format_text(u"(%s) ", alias);
       text += implementation_text(p);
       text += format_text(u"vtab(%d) mod(%d) proto(%d) args(%d) ", p.slot, p.module, i, p.parameter_count());
@@ -225,8 +230,10 @@ class GroupDump : public DumpWriter {
     }
   }
 
+  // What stands behind the prototype: a script of the class, or code elsewhere.
   std::u16string implementation_text(const OB_PROTOTYPE& p) const {
-    const std::u16string_view library = p.library == no_offset ? u"" : group.types.names.text(p.library);
+    std::u16string_view library;
+    if (p.library != no_offset) library = group.types.names.text(p.library);
     switch (p.kind()) {
       case OB_PROTOTYPE::external: return format_text(u"Dll(%s) ", library);
       case OB_PROTOTYPE::system_function: return format_text(u"System(%d) ", p.system_id);
@@ -261,8 +268,11 @@ class GroupDump : public DumpWriter {
       }
     }
     text += u")";
-    const std::vector<uint16_t> exceptions = get_exceptions(group, p);
-    for (size_t i = 0; i < exceptions.size(); ++i) text += (i ? u", " : u" throws ") + type_text(exceptions[i]);
+    std::u16string_view joint = u" throws ";
+    for (const uint16_t exception : get_exceptions(group, p)) {
+      text.append(joint).append(type_text(exception));
+      joint = u", ";
+    }
     return text;
   }
 
@@ -272,10 +282,14 @@ class GroupDump : public DumpWriter {
     for (size_t i = 0; i < type.routines.size(); ++i) {
       const Routine& routine = type.routines[i];
       if (routine.kind != 1) continue;
-      const OB_PROTOTYPE* p =
-          routine.prototype < type.prototypes.size() ? &type.prototypes[routine.prototype] : nullptr;
-      line(dump_classes, u"%s routId(%d) protoId(%d) modId(%d)", p ? group.types.names.text(p->name) : u"", i,
-           routine.prototype, p ? p->module : 0xFFFF);
+      std::u16string_view name;
+      uint16_t module = 0xFFFF;
+      if (routine.prototype < type.prototypes.size()) {
+        const OB_PROTOTYPE& p = type.prototypes[routine.prototype];
+        name = group.types.names.text(p.name);
+        module = p.module;
+      }
+      line(dump_classes, u"%s routId(%d) protoId(%d) modId(%d)", name, i, routine.prototype, module);
       if (level_ < DumpLevel::code) continue;
       ++depth;
       line(dump_routines, u"Source code:");
@@ -319,18 +333,19 @@ void ob_dump_group(ObThis* s, const OB_GROUP_DATA& group, DumpOccasion occasion)
   }
 }
 
+// The levels of the trace are only on meanwhile.
 int32_t ob_extern_dump_group(ObThis* session, uint32_t count) {
   bool null;
   const std::u16string_view name = ot_get_stringarg(session, null);
-  const int32_t level = count > 1 ? ot_get_longarg(session, null) : 0;
+  int32_t level = 0;
+  if (count > 1) level = ot_get_longarg(session, null);
   DebugTrace& trace = session->debug_trace;
   const bool were_on[] = {trace.on(dump_groups), trace.on(dump_classes), trace.on(dump_routines)};
   for (int i = 0; i < 3; ++i) trace.set_level(dump_groups + i, i <= level);
   for (const GroupSlot& slot : session->group_table) {
-    const std::u16string_view entry = slot.name;
-    if (slot.data && (same_name(entry, name) || same_name(entry.substr(0, entry.rfind(u'.')), name))) {
-      ob_dump_group(session, *slot.data, dump_on_request);
-    }
+    const std::u16string_view entry = slot.name;  // the group may be asked for with or without its kind: "w_main.win"
+    const bool is_named = same_name(entry, name) || same_name(entry.substr(0, entry.rfind(u'.')), name);
+    if (slot.data && is_named) ob_dump_group(session, *slot.data, dump_on_request);
   }
   for (int i = 0; i < 3; ++i) trace.set_level(dump_groups + i, were_on[i]);
   ot_set_return_val(session, node_long(0));

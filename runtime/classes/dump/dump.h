@@ -17,6 +17,7 @@ struct DumpLine {
   std::u16string text;
 };
 
+// Collects the lines, and knows how types and values read.
 class DumpWriter {
  public:
   DumpWriter(const OB_GROUP_DATA& group, const OB_GROUP_DATA* builtin) : group(group), builtin(builtin) {}

@@ -19,21 +19,27 @@ bool is_cursor(uint16_t type) { return type == type_cursor || type == type_dbpro
 bool flags_fit(uint16_t type, uint16_t flags) {
   const int style = (flags & style_mask) >> style_shift;
   if (!simple_or_class(type) || class_kind(type) == ClassKind::none) return false;
-  if (type >= first_class_type) return style == (flags & flag_enumerated ? style_word : style_heap);
+  if (type >= first_class_type) {
+    const int wanted = flags & flag_enumerated ? style_word : style_heap;
+    return style == wanted;
+  }
   if (type == type_any || type == type_void || type == type_basictype || is_cursor(type)) return true;
   const int usual = (flags_of_type(type) & style_mask) >> style_shift;
-  return style == usual || (usual == style_heap && style == style_constant) ||
-         (type == type_blob && style == style_long);
+  if (style == usual) return true;
+  if (type == type_blob && style == style_long) return true;
+  return usual == style_heap && style == style_constant;
 }
 
 // The two pools that a constant can lie in. Outside of routines both are the group's.
 struct Pools {
-  const ConstPool &group, &local;
+  const ConstPool& group;
+  const ConstPool& local;
   const ConstPool& of(const OBDATA& constant) const { return constant.u & pool_of_group ? group : local; }
 };
 
 bool item_fits(const ConstPool&, const OBDATA&);
 
+// Whether the value is of a kind that its type can have, and a constant lies in the pool.
 bool single_value_fits(const ConstPool& pool, const OBDATA& n) {
   if (!flags_fit(n.type, n.flags)) return false;
   if (n.style() != style_constant || is_cursor(n.type)) return true;
@@ -47,16 +53,19 @@ bool single_value_fits(const ConstPool& pool, const OBDATA& n) {
 
 // What a constant holds: the item of an array, or the value of an any.
 bool item_fits(const ConstPool& pool, const OBDATA& n) {
-  return !(n.flags & (flag_array | mode_mask)) && !stays_in_pool(n) && single_value_fits(pool, n);
+  const bool is_plain = !(n.flags & (flag_array | mode_mask));
+  return is_plain && !stays_in_pool(n) && single_value_fits(pool, n);
 }
 
 // Each group has its own numbers for classes, so only their kinds can be compared.
 bool same_kind(const OBDATA& a, const OBDATA& b) {
-  return a.is_class() ? b.is_class() && a.is_enumerated() == b.is_enumerated() : a.type == b.type;
+  if (!a.is_class()) return a.type == b.type;
+  return b.is_class() && a.is_enumerated() == b.is_enumerated();
 }
 
+// Whether items of the array's type can be held in the way that the flags say; 0 stands for the type's own.
 bool items_can_have(const OBDATA& array, uint16_t item_flags) {
-  if (!item_flags) return flags_fit(array.type, flags_of_type(array.type));  // those of the type
+  if (!item_flags) return flags_fit(array.type, flags_of_type(array.type));
   const OBDATA item = make_node(0, item_flags, array.type);
   return flags_fit(item.type, item.flags) && item.style() != style_constant;
 }
@@ -65,15 +74,19 @@ bool array_fits(const ConstPool& pool, const OBDATA& n) {
   if (is_cursor(n.type)) return false;
   if (n.style() != style_constant) return n.style() == style_heap && items_can_have(n, 0);
   const std::optional<ArrayConstant> array = get_array_constant(pool, uint32_t(n.u));
-  if (!array || !items_can_have(n, array->item_flags) || array->unbounded != array->bounds.empty()) return false;
+  if (!array || !items_can_have(n, array->item_flags)) return false;
+  if (array->unbounded != array->bounds.empty()) return false;
   const OBDATA empty = make_node(0, array->item_flags, n.type);
-  return std::ranges::all_of(array->items, [&](const OBDATA& item) {
-    return (n.type == type_any || same_kind(empty, item)) && item_fits(pool, item);
-  });
+  for (const OBDATA& item : array->items) {
+    if (n.type != type_any && !same_kind(empty, item)) return false;
+    if (!item_fits(pool, item)) return false;
+  }
+  return true;
 }
 
 bool value_fits(const Pools& pools, const OBDATA& n) {
-  return n.is_array() ? array_fits(pools.of(n), n) : single_value_fits(pools.of(n), n);
+  if (n.is_array()) return array_fits(pools.of(n), n);
+  return single_value_fits(pools.of(n), n);
 }
 
 // ---- Tables
@@ -82,15 +95,20 @@ bool variable_fits(const Pools& pools, const SymbolTable& table, const LookupEnt
   if (!value_fits(pools, variable.node)) return false;
   if (!variable.node.is_array()) return true;
   const std::optional<ArrayBounds> bounds = get_array_bounds(table.names, variable.extra);
-  return bounds && (bounds->unbounded || !bounds->bounds.empty()) && items_can_have(variable.node, bounds->item_flags);
+  if (!bounds) return false;
+  const bool has_bounds = bounds->unbounded || !bounds->bounds.empty();
+  return has_bounds && items_can_have(variable.node, bounds->item_flags);
 }
 
-// Behind the parameters there are only variables of its own, and names for those of other groups.
+// Behind the parameters, a script has only variables of its own, and names for those of other groups.
 bool variables_fit(const Pools& pools, const SymbolTable& table, size_t parameters = 0) {
   for (size_t i = 0; i < table.entries.size(); ++i) {
     const LookupEntry& variable = table.entries[i];
-    if (i >= parameters && variable.reference_kind() == 1) continue;
-    if ((i >= parameters && variable.reference_kind()) || !variable_fits(pools, table, variable)) return false;
+    if (i >= parameters) {
+      if (variable.reference_kind() == refers_to_symbol) continue;  // the name of another group's variable
+      if (variable.reference_kind()) return false;
+    }
+    if (!variable_fits(pools, table, variable)) return false;
   }
   return true;
 }
@@ -114,9 +132,10 @@ bool script_fits(const OB_GROUP_DATA& group, OB_CLASS_ENTRY& type, const OB_PROT
     const Parameter p = get_parameter(group, prototype, int(i));
     const LookupEntry& variable = routine.locals.entries[i];
     const OBDATA& n = variable.node;
-    const bool same = (n.is_class() ? p.type >= first_class_type : p.type == n.type) && p.is_array() == n.is_array();
-    if (!same || variable.reference_kind() == 1 || n.is_reference() != (p.mode() == Parameter::by_reference))
-      return false;
+    const bool has_type = n.is_class() ? p.type >= first_class_type : p.type == n.type;
+    if (!has_type || p.is_array() != n.is_array()) return false;
+    const bool by_reference = p.mode() == Parameter::by_reference;
+    if (variable.reference_kind() == 1 || n.is_reference() != by_reference) return false;
   }
   return variables_fit({group.constants, routine.constants}, routine.locals, count);
 }
@@ -130,12 +149,14 @@ bool directory_fits(const OB_GROUP_DATA& group, ClassKind own) {
     if (class_kind(d.id) != own) return false;
     const LookupEntry& entry = entries[class_index(d.id)];
     const bool inherited = d.kind() == OB_TYPE_DESCRIPT::inherited;
-    if (!entry.in_use() || entry.node.u != slot || entry.reference_kind() != (inherited ? 2 : 0)) return false;
+    const int kind = inherited ? 2 : 0;
+    if (!entry.in_use() || entry.node.u != slot || entry.reference_kind() != kind) return false;
     if (inherited && !ob_is_class_indirect(group, d.container_class)) return false;
   }
   for (size_t i = 0; i < entries.size(); ++i) {
     const LookupEntry& entry = entries[i];
-    if (!entry.in_use() || entry.reference_kind() & 1 || entry.node.u >= group.types.classes.size()) continue;
+    const bool has_record = !(entry.reference_kind() & 1) && entry.node.u < group.types.classes.size();
+    if (!entry.in_use() || !has_record) continue;
     const OB_TYPE_DESCRIPT& d = group.types.classes[entry.node.u]->descriptor;
     if (!d.in_use() || class_index(d.id) != i) return false;
   }
@@ -146,7 +167,8 @@ bool directory_fits(const OB_GROUP_DATA& group, ClassKind own) {
 
 bool same_shape(const OBDATA& a, const OBDATA& b) {
   if (a.is_array() != b.is_array()) return false;
-  return a.is_array() && a.is_class() ? b.is_class() : same_kind(a, b);
+  if (a.is_array() && a.is_class()) return b.is_class();
+  return same_kind(a, b);
 }
 
 bool ob_check_group(const OB_GROUP_DATA& group, bool built_in) {
@@ -170,7 +192,7 @@ bool slots_fit(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
     const PrototypePlace above = ob_type_vtable_module_srch(s, ancestor, own.slot);
     const std::u16string_view name = type.group->types.names.text(type.entry->prototypes[own.prototype].name);
     if (above && !same_name(above.owner.group->types.names.text(above.prototype->name), name)) return false;
-    added += own.slot >= inherited;
+    if (own.slot >= inherited) ++added;
   }
   return type.entry->header.slots == inherited + added;
 }
@@ -178,6 +200,7 @@ bool slots_fit(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
 }  // namespace
 
 StoredTables ob_check_stored_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
+  // The image ends with the fields of the class, from the last one back. What is left is the ancestor's.
   std::span<const OBDATA> image = type.entry->image;
   const Pools pools{type.group->constants, type.group->constants};
   const std::vector<LookupEntry>& fields = type.entry->fields.entries;
@@ -187,12 +210,14 @@ StoredTables ob_check_stored_tables(ObThis* s, const ClassPlace& type, const Cla
       return StoredTables::damaged;
     image = image.first(image.size() - 1);
   }
-  const std::span<const OBDATA> inherited = ancestor ? std::span(ancestor.entry->image) : std::span<const OBDATA>();
+  std::span<const OBDATA> inherited;
+  if (ancestor) inherited = ancestor.entry->image;
   if (!std::ranges::equal(image, inherited, same_shape)) return StoredTables::of_other_ancestor;
-  const auto fits = [&](const OBDATA& n) {
-    return !(n.flags & mode_mask) && (needs_declaring_group(n) || value_fits(pools, n));  // read from the declaration
-  };
-  if (!std::ranges::all_of(type.entry->image, fits)) return StoredTables::damaged;
+  for (const OBDATA& n : type.entry->image) {
+    if (n.flags & mode_mask) return StoredTables::damaged;
+    if (needs_declaring_group(n)) continue;  // its value is read from the declaration
+    if (!value_fits(pools, n)) return StoredTables::damaged;
+  }
   return slots_fit(s, type, ancestor) ? StoredTables::usable : StoredTables::of_other_ancestor;
 }
 

@@ -17,6 +17,7 @@
 namespace kx {
 namespace {
 
+// The bytes of a group, with what is known of it so far.
 class Reader : public ByteReader {
  public:
   explicit Reader(std::span<const uint8_t> bytes, bool lasting = false) : ByteReader(bytes), lasting(lasting) {}
@@ -27,7 +28,7 @@ class Reader : public ByteReader {
   ReadStatistics* statistics = nullptr;
 };
 
-// What is read until the end of the scope is such a part, but for the parts within it.
+// Counts what is read until the end of the scope as such a part of the group, but for the parts within it.
 class Counted {
  public:
   Counted(const Reader& in, GroupPart part) : in_(in), part_(part), left_(in.left()) {
@@ -52,7 +53,8 @@ class Counted {
 
 void ob_const_read(Reader& in, ConstPool& pool) {
   const Counted counted(in, GroupPart::constants);
-  const uint32_t data = in.get<uint32_t>(), mappings = in.get<uint32_t>();
+  const uint32_t data = in.get<uint32_t>();
+  const uint32_t mappings = in.get<uint32_t>();
   require(mappings % sizeof(ConstPool::Mapping) == 0);
   if (in.lasting && reinterpret_cast<uintptr_t>(in.position()) % alignof(char16_t) == 0) {
     pool.fixed = {in.take(data), data};
@@ -65,7 +67,9 @@ void ob_const_read(Reader& in, ConstPool& pool) {
 // Before version 0x30001 a pool had no mappings, before 0x30011 their fields stood in another order.
 void ob_old_const_read(Reader& in, ConstPool& pool, uint32_t version) {
   if (version >= 0x30011) return ob_const_read(in, pool);
-  const uint32_t data = in.get<uint32_t>(), mappings = version >= 0x30001 ? in.get<uint32_t>() : 0;
+  const uint32_t data = in.get<uint32_t>();
+  uint32_t mappings = 0;
+  if (version >= 0x30001) mappings = in.get<uint32_t>();
   require(mappings % sizeof(ConstPool::Mapping) == 0);
   in.array(pool.data, data);
   for (uint32_t i = 0; i < mappings / sizeof(ConstPool::Mapping); ++i) {
@@ -114,7 +118,8 @@ void ob_looksym_read(Reader& in, SymbolTable& table, TableUse use) {
 
 void ob_pcode_read(Reader& in, OB_PCODE_BLK& code) {
   const Counted counted(in, GroupPart::code);
-  const uint16_t bytes = in.get<uint16_t>(), lines = in.get<uint16_t>();
+  const uint16_t bytes = in.get<uint16_t>();
+  const uint16_t lines = in.get<uint16_t>();
   code.depth = in.get<uint16_t>();
   require(bytes % 2 == 0);
   in.array(code.code, bytes / 2);
@@ -161,7 +166,7 @@ OB_PROTOTYPE read_prototype(Reader& in) {
   return p;
 }
 
-// What others follow without looking.
+// Checks the numbers that others follow without looking.
 void check_class(OB_CLASS_ENTRY& type, size_t globals) {
   const size_t prototypes = type.prototypes.size();
   for (const OB_PROTOTYPE& p : type.prototypes) {
@@ -239,20 +244,24 @@ void check_chains(const OB_GROUP_DATA& group, uint16_t OB_CLASS_HEADER::*next) {
     if (class_kind(id) == ClassKind::none || class_kind(id) != class_kind(type.descriptor.id)) return nullptr;
     if (class_index(id) >= types.types.entries.size()) return nullptr;
     const LookupEntry& entry = types.types.entries[class_index(id)];
-    return entry.in_use() && entry.reference_kind() == 0 && entry.node.type != no_class
-               ? types.classes[entry.node.u].get()
-               : nullptr;
+    const bool has_record = entry.in_use() && entry.reference_kind() == 0 && entry.node.type != no_class;
+    if (!has_record) return nullptr;
+    return types.classes[entry.node.u].get();
   };
   for (const auto& type : types.classes) {
     size_t steps = 0;
-    for (const OB_CLASS_ENTRY* c = type.get(); c; c = follow(*c)) require(steps++ <= types.classes.size());
+    for (const OB_CLASS_ENTRY* c = type.get(); c; c = follow(*c)) {
+      require(steps <= types.classes.size());  // else it is a circle
+      ++steps;
+    }
   }
 }
 
 // ---- Passing over a class
 
 void skip_pool(Reader& in) {
-  const uint32_t data = in.get<uint32_t>(), mappings = in.get<uint32_t>();
+  const uint32_t data = in.get<uint32_t>();
+  const uint32_t mappings = in.get<uint32_t>();
   in.take(data);
   in.take(mappings);
 }
@@ -268,7 +277,8 @@ void skip_class(Reader& in, const StoredClassHeader& counts) {
   in.array(cells, in.get<uint16_t>());
   for (const StoredCell& cell : cells) {
     if (cell.kind != 1) continue;
-    const uint16_t code = in.get<uint16_t>(), lines = in.get<uint16_t>();
+    const uint16_t code = in.get<uint16_t>();
+    const uint16_t lines = in.get<uint16_t>();
     in.take(2 + code + lines * sizeof(OB_PCODE_BLK::Line));
     skip_table(in);
     skip_pool(in);
@@ -282,6 +292,7 @@ void skip_class(Reader& in, const StoredClassHeader& counts) {
 
 }  // namespace
 
+// A class of a lasting group, as it lies in the program's bytes until somebody asks for it.
 struct StoredClass {
   size_t globals;
   StoredDescriptor descriptor;
@@ -329,7 +340,8 @@ std::vector<StoredClass> read_class_table(Reader& in, size_t slots, size_t heade
     StoredClass& stored = result.emplace_back(StoredClass{in.globals, descriptor, {}, {}});
     if (stored.kind() != OB_TYPE_DESCRIPT::a_class) continue;
     require(next < headers.size());
-    stored.header = headers[next++];
+    stored.header = headers[next];
+    ++next;
   }
   return result;
 }
@@ -337,7 +349,8 @@ std::vector<StoredClass> read_class_table(Reader& in, size_t slots, size_t heade
 void ob_typedef_read(Reader& in, OB_GROUP_DATA& group) {
   const Counted counted(in, GroupPart::types);
   OB_TYPEDEF& types = group.types;
-  const uint16_t slots = in.get<uint16_t>(), headers = in.get<uint16_t>();
+  const uint16_t slots = in.get<uint16_t>();
+  const uint16_t headers = in.get<uint16_t>();
   ob_const_read(in, types.names);
   ob_const_read(in, types.arguments);
   ob_looksym_read(in, types.types, TableUse::directory);
@@ -404,6 +417,7 @@ void read_built_in_use(Reader& in, OB_GROUP_DATA& group, const EntryHeader& head
   require(std::ranges::is_sorted(group.built_in.classes, {}, &BuiltInUse::Class::id));
 }
 
+// Whether a newer machine has written the entry, in a form that isn't known here.
 bool is_newer(const EntryHeader& header) {
   return header.version > group_version || (header.flags & ~known_entry_flags);
 }

@@ -26,9 +26,10 @@ std::vector<std::u16string> ReadStatistics::lines() const {
   unsigned long count = 0;
   for (const Part& part : parts) count += part.count;
   for (const auto& [part, label] : labels) {
-    const Part& one = parts[size_t(part)];
-    std::snprintf(figures, sizeof figures, "%6u  %12lu  %2u%%", unsigned(one.count), (unsigned long)one.bytes,
-                  bytes ? unsigned(one.bytes * 100 / bytes) : 0);
+    const Part& read = parts[size_t(part)];
+    const unsigned percent = bytes ? unsigned(read.bytes * 100 / bytes) : 0;
+    std::snprintf(figures, sizeof figures, "%6u  %12lu  %2u%%", unsigned(read.count), (unsigned long)read.bytes,
+                  percent);
     result.push_back(to_utf16(std::string(label) + figures));
   }
   std::snprintf(figures, sizeof figures, "Total               %6lu  %12lu", count, (unsigned long)bytes);

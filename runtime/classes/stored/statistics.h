@@ -9,6 +9,7 @@
 
 namespace kx {
 
+// Parts of a group's bytes, in the order in which they are told.
 enum class GroupPart : uint8_t {
   group,
   global_symbols,
@@ -25,6 +26,7 @@ enum class GroupPart : uint8_t {
   count
 };
 
+// How often each part has come, and how many bytes it had.
 struct ReadStatistics {
   struct Part {
     uint32_t count = 0;

@@ -8,7 +8,8 @@ namespace kx {
 
 struct EntryHeader {
   uint32_t version;
-  uint16_t object_type, flags;  // bit 0: the entry is complete; entry_has_faces
+  uint16_t object_type;
+  uint16_t flags;  // bit 0: the entry is complete; entry_has_faces
 };
 // Behind the constants stand the group's face, a u16 count and the faces that it knows, then in the same way the
 // built-in classes and the global functions that it uses.
@@ -97,7 +98,10 @@ struct StoredCell {
 constexpr size_t most_routines = 0x7FFF;  // bit 15 of a routine id says: event
 
 struct StoredDescriptor {
-  uint16_t flags, id, inherited_class, container_class;  // an enumeration: its number of values
+  uint16_t flags;
+  uint16_t id;
+  uint16_t inherited_class;  // an enumeration: its number of values
+  uint16_t container_class;
   uint32_t face;
   uint32_t reserved;
 };

@@ -39,6 +39,7 @@ struct ValuePool {
   }
 };
 
+// A table of names. With `values`, its entries are variables with first values.
 void ob_looksym_write(Writer& out, const SymbolTable& table, std::u16string_view where,
                       const ValuePool* values = nullptr) {
   out.put(table.increment);
@@ -49,9 +50,9 @@ void ob_looksym_write(Writer& out, const SymbolTable& table, std::u16string_view
   out.put(uint16_t(table.entries.size() * sizeof(StoredEntry)));
   for (size_t i = 0; i < table.entries.size(); ++i) {
     const LookupEntry& e = table.entries[i];
-    const bool value = values && e.reference_kind() == 0;
-    out.put(StoredEntry{e.a, e.b, e.extra, e.name,
-                        value ? values->store(e.node, table.name(uint16_t(i))) : store_node(e.node)});
+    const bool is_value = values && e.reference_kind() == 0;
+    const StoredNode node = is_value ? values->store(e.node, table.name(uint16_t(i))) : store_node(e.node);
+    out.put(StoredEntry{e.a, e.b, e.extra, e.name, node});
   }
 }
 
@@ -132,7 +133,9 @@ void ob_write_class_body(Writer& out, const OB_CLASS_ENTRY& type, const std::vec
 void ob_typedef_write(Writer& out, const OB_GROUP_DATA& group, const ValuePool& values) {
   const OB_TYPEDEF& types = group.types;
   const std::u16string_view where = group.group_name();
-  Writer descriptors, headers, bodies;
+  Writer descriptors;
+  Writer headers;
+  Writer bodies;
   uint16_t header_count = 0;
   for (const auto& type : types.classes) {
     const OB_TYPE_DESCRIPT& d = type->descriptor;
@@ -165,6 +168,7 @@ void ob_typedef_write(Writer& out, const OB_GROUP_DATA& group, const ValuePool& 
 
 }  // namespace
 
+// What refers to the constants is written first, since that adds to them. They stand in front of it all the same.
 std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vector<GlobalSymbol>* linked) {
   ConstPool constants = group.constants;
   const ValuePool values{constants, pool_of_group};
@@ -174,8 +178,10 @@ std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vecto
 
   Writer out;
   const bool uses_built_in = !group.built_in.classes.empty() || !group.built_in.functions.empty();
-  const uint16_t flags = uint16_t(1 | (group.face ? entry_has_faces : 0) | (uses_built_in ? entry_has_built_in : 0) |
-                                  (group.parted ? entry_is_parted : 0));
+  uint16_t flags = 1;  // the entry is complete
+  if (group.face) flags |= entry_has_faces;
+  if (uses_built_in) flags |= entry_has_built_in;
+  if (group.parted) flags |= entry_is_parted;
   out.put(EntryHeader{group.version, group.object_type, flags});
   out.put(group.name);
   out.put(group.edit_time);

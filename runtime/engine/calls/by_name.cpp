@@ -47,7 +47,9 @@ KnownCall::Argument describe(const OBDATA& value) {
   constexpr uint64_t type_and_group = 0xFFFFFFFF0000;
   uint64_t kind;
   std::memcpy(&kind, &value.flags, sizeof kind);
-  return {value.is_object() && value.object ? value.object->type : nullptr, kind & (flags | type_and_group)};
+  const SessionClass* object_type = nullptr;
+  if (value.is_object() && value.object) object_type = value.object->type;
+  return {object_type, kind & (flags | type_and_group)};
 }
 
 bool is_same_call(const KnownCall& known, const uint16_t* op, const OB_OBJECT_BASE& object,
@@ -61,16 +63,18 @@ bool is_same_call(const KnownCall& known, const uint16_t* op, const OB_OBJECT_BA
 }
 
 // Whether the value can lie where the routine finds its parameter.
-bool fits(ObThis* s, const OB_GROUP_DATA& group, const Parameter& p, const OBDATA& value) {
-  if (p.mode() == Parameter::by_reference || p.mode() == Parameter::open_list) return false;
-  if (value.is_array() || p.is_array() || value.type == type_any) return false;
-  if (p.type < first_class_type) return p.type == type_any || p.type == value.type;
-  const OB_CLASS_HNDL wanted = class_handle(group.id, p.type);
-  if (ot_check_types(s, DeclaredType(p.type, group.id), DeclaredType(value)) != 0) return false;
-  return !value.is_object() || !value.object || object_is_a(s, value.object, wanted);
+bool fits(ObThis* s, const OB_GROUP_DATA& group, const Parameter& declared, const OBDATA& value) {
+  if (declared.mode() == Parameter::by_reference || declared.mode() == Parameter::open_list) return false;
+  if (value.is_array() || declared.is_array() || value.type == type_any) return false;
+  if (declared.type < first_class_type) return declared.type == type_any || declared.type == value.type;
+  const OB_CLASS_HNDL wanted = class_handle(group.id, declared.type);
+  if (ot_check_types(s, DeclaredType(declared.type, group.id), DeclaredType(value)) != 0) return false;
+  if (!value.is_object() || !value.object) return true;
+  return object_is_a(s, value.object, wanted);
 }
 
-// The routine is decoded by its first call. What is known then holds for all arguments of the same types.
+// Finds out whether arguments such as these can lie as they are. That is only known when the first call has decoded the
+// routine, and then holds for all arguments of the same types.
 template <class Argument>
 void check_fit(KnownRoutine& routine, uint32_t count, Argument&& argument) {
   const CallTarget& target = *routine.target;
@@ -110,6 +114,7 @@ CallTarget* find(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::spa
   return find_target(type, found.slot);
 }
 
+// The type with which the frame's routine declares a variable, which may hold another one now.
 uint16_t declared_type(const Frame& frame, const OBDATA& variable) {
   const std::vector<uint16_t>& slots = frame.routine->frame.variable_slot;
   const auto found = std::ranges::find(slots, reinterpret_cast<const Slot*>(&variable) - frame.base);
@@ -119,13 +124,14 @@ uint16_t declared_type(const Frame& frame, const OBDATA& variable) {
 
 // A routine that may change its arguments gets packages for them.
 void make_packages(ObThis* s, const Frame& caller, std::span<Slot> arguments) {
-  for (Slot& a : arguments) {
-    if (a.node.mark != mark_place) continue;
-    auto* object = reinterpret_cast<OB_OBJECT_BASE*>(a.payload.head);
+  for (Slot& argument : arguments) {
+    if (argument.node.mark != mark_place) continue;
+    OBDATA& place = *argument.node.place;
+    auto* object = reinterpret_cast<OB_OBJECT_BASE*>(argument.payload.head);
     RefPackage* ref;
-    if (object) ref = ot_build_field_refpak(s, object, uint32_t(a.payload.tail), false, true);
-    else ref = ot_build_simple_refpak(s, *a.node.place, declared_type(caller, *a.node.place));
-    a.node = node_reference(ref, ref->flags, ref->type, ref->group);
+    if (object) ref = ot_build_field_refpak(s, object, uint32_t(argument.payload.tail), false, true);
+    else ref = ot_build_simple_refpak(s, place, declared_type(caller, place));
+    argument.node = node_reference(ref, ref->flags, ref->type, ref->group);
   }
 }
 
@@ -139,15 +145,16 @@ KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16st
   if (ob_bound_slot(s, type, found.slot).empty) return event;
   if (found.prototype->parameter_count() > int(event.arguments.size())) return event;
   for (; event.count < uint32_t(found.prototype->parameter_count()); ++event.count) {
-    const Parameter p = get_parameter(*found.owner.group, *found.prototype, int(event.count));
-    const bool passes_value = p.mode() == Parameter::by_value || p.mode() == Parameter::readonly;
-    if (!passes_value || p.is_array() || p.type >= first_class_type) return event;
-    event.arguments[event.count] = node_null(p.type);
+    const Parameter declared = get_parameter(*found.owner.group, *found.prototype, int(event.count));
+    const bool passes_value = declared.mode() == Parameter::by_value || declared.mode() == Parameter::readonly;
+    if (!passes_value || declared.is_array() || declared.type >= first_class_type) return event;
+    event.arguments[event.count] = node_null(declared.type);
   }
   event.routine.target = find_target(type, found.slot);
   return event;
 }
 
+// Puts the value in the place of the package or variable that the argument names.
 void take_value(ObThis* s, Slot& argument) {
   const OBDATA value = argument_value(s, argument.node);
   drop_temporary(s, argument, false);
@@ -156,22 +163,24 @@ void take_value(ObThis* s, Slot& argument) {
 }
 
 // Variables are read when the call begins. Places come first, since releasing a package may run a script, which changes
-// what others stand for. Whether there was none.
+// what others stand for. The answer is whether there was no package.
 bool take_values(ObThis* s, std::span<Slot> arguments) {
   bool packages = false;
-  for (Slot& a : arguments) {
-    if (a.node.mark != mark_place) packages |= a.node.is_reference();
-    else if (!ot_type_loc(*a.node.place)) copy_node(a.node, *a.node.place);
-    else take_value(s, a);
+  for (Slot& argument : arguments) {
+    if (argument.node.mark != mark_place) packages |= argument.node.is_reference();
+    else if (!ot_type_loc(*argument.node.place)) copy_node(argument.node, *argument.node.place);
+    else take_value(s, argument);
   }
   if (!packages) return true;
-  for (Slot& a : arguments)
-    if (a.node.is_reference()) take_value(s, a);
+  for (Slot& argument : arguments) {
+    if (argument.node.is_reference()) take_value(s, argument);
+  }
   return false;
 }
 
 }  // namespace
 
+// The search may load groups, which empties the table, so the entry's place is asked for again afterwards.
 KnownRoutine* find_named_routine(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::span<Slot> arguments) {
   std::vector<KnownCall>& all = s->engine.calls->by_name;
   const size_t hash = uintptr_t(op) / 2 + uintptr_t(object.type) / 64;
@@ -216,7 +225,8 @@ static CallResult enter_known(ObThis* s, const KnownRoutine& known, OB_OBJECT_BA
   if (!known.fits) return rt_execute_routine(s, *known.target, object, slot0, count);
   for (uint32_t k = 0; k < count; ++k) {
     uint16_t& flags = slot0[1 + k].node.flags;
-    flags = uint16_t(known.any >> k & 1 ? flags | flag_any : flags & ~flag_any);
+    const bool declared_any = known.any >> k & 1;
+    flags = uint16_t(declared_any ? flags | flag_any : flags & ~flag_any);
   }
   return push_frame(s, *known.target->routine, object, slot0);
 }
@@ -242,30 +252,34 @@ static const Ins* enter_event(ObThis* s, const Ins* call) {
   return after_entering(s, call + 1, slot0, count, entered);
 }
 
+// Calls what is known for such an object and such arguments, or leaves the call to the instruction's handler.
 const Ins* enter_named_call(ObThis* s, const Ins* call) {
   const Frame& caller = *s->engine.frame;
   const uint16_t* op = caller.routine->words + call->c;
   if (!(op[4] & call_by_name)) return enter_event(s, call);
   Slot* const slot0 = &slot_at(caller.base, call->a);
-  const std::span arguments(slot0 + 1, op[3]);
+  const uint32_t count = op[3];
+  const std::span arguments(slot0 + 1, count);
   s->engine.expr_stack_top = arguments.data() + arguments.size();
-  OB_OBJECT_BASE* const object = slot0->node.is_object() && !slot0->node.is_null() ? slot0->node.object : nullptr;
+  const bool has_object = slot0->node.is_object() && !slot0->node.is_null();
+  OB_OBJECT_BASE* const object = has_object ? slot0->node.object : nullptr;
   const bool plain = object && !object->isNonLocal() && !s->engine.attention;
   const KnownRoutine* const found = plain ? find_named_routine(s, op, *object, arguments) : nullptr;
   if (found) {
     KnownRoutine known = *found;  // another one may take its place in the table
-    known.fits &= take_values(s, arguments);
+    if (!take_values(s, arguments)) known.fits = false;
     if (slot0->node.object != object) {  // a script that ran meanwhile has destroyed it
       rt_error(s, err_null_object);
-      return after_entering(s, call + 1, slot0, op[3], call_failed);
+      return after_entering(s, call + 1, slot0, count, call_failed);
     }
-    return after_entering(s, call + 1, slot0, op[3], enter_known(s, known, object, slot0, op[3]));
+    const CallResult entered = enter_known(s, known, object, slot0, count);
+    return after_entering(s, call + 1, slot0, count, entered);
   }
   make_packages(s, caller, arguments);
-  if (s->engine.pending_exception) return after_entering(s, call + 1, slot0, op[3], call_failed);
+  if (s->engine.pending_exception) return after_entering(s, call + 1, slot0, count, call_failed);
   const bool done = handlers[op[0]](s, arguments.data() + arguments.size(), op);
   if (!done) return look_up(s, call + 1, true);
-  return after_entering(s, call + 1, slot0, op[3], call_done);
+  return after_entering(s, call + 1, slot0, count, call_done);
 }
 
 }  // namespace kx

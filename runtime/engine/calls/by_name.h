@@ -13,9 +13,10 @@ namespace kx {
 struct KnownRoutine {
   CallTarget* target = nullptr;
   bool fits = false;
-  uint8_t any = 0;  // the parameters that are told that they hold any values
+  uint8_t any = 0;  // a bit for each parameter that is declared as any
 };
 
+// What a call instruction has led to, for an object of that class and arguments of those types.
 struct KnownCall {
   struct Argument {
     const SessionClass* object = nullptr;
@@ -49,7 +50,8 @@ constexpr size_t known_calls = 256;
 constexpr size_t known_events = 256;
 constexpr size_t named_classes = 64;
 
-// Names as scripts write them: most are written the same way each time.
+// Names as scripts write them: most are written the same way each time. Their first and last four characters tell most
+// of them apart.
 inline size_t hash_spelling(std::u16string_view name) {
   if (name.empty()) return 0;  // it may have no characters at all to copy from
   uint64_t first = 0;
@@ -60,7 +62,8 @@ inline size_t hash_spelling(std::u16string_view name) {
   return ((first * 31 ^ last) + name.size()) * 0x9E3779B97F4A7C15u >> 32;
 }
 inline bool same_spelling(std::u16string_view a, std::u16string_view b) {
-  return a.size() == b.size() && (a.empty() || !std::memcmp(a.data(), b.data(), a.size() * sizeof(char16_t)));
+  if (a.size() != b.size()) return false;
+  return a.empty() || std::memcmp(a.data(), b.data(), a.size() * sizeof(char16_t)) == 0;
 }
 
 // What such a call would enter; null when only the usual way can tell.

@@ -26,6 +26,7 @@ struct LoadedLibrary {
   std::map<std::u16string, void*, std::less<>> functions;  // found so far, by their aliases
 };
 using Libraries = std::map<std::u16string, LoadedLibrary, NameLess>;
+
 struct LibraryCache {
   std::mutex mutex;
   std::map<const ObThis*, Libraries> sessions;  // children use their root's
@@ -35,6 +36,7 @@ LibraryCache& cache() {
   return *all;
 }
 
+// The address of a function that has been called before, or null.
 void* known_function(const ObThis* root, std::u16string_view library, std::u16string_view alias) {
   std::lock_guard lock(cache().mutex);
   const Libraries& libraries = cache().sessions[root];
@@ -44,7 +46,7 @@ void* known_function(const ObThis* root, std::u16string_view library, std::u16st
   return found == loaded->second.functions.end() ? nullptr : found->second;
 }
 
-// Null after an error.
+// The address of a function, whose library is loaded if need be. Null after an error.
 void* ot_resolve_dllfunc_address(ObThis* s, std::u16string_view library, std::u16string_view alias) {
   const ObThis* const root = ob_root_session(s);
   if (void* const known = known_function(root, library, alias)) return known;
@@ -65,7 +67,7 @@ void* ot_resolve_dllfunc_address(ObThis* s, std::u16string_view library, std::u1
   return address;
 }
 
-// An alias is the exported name and options, all separated by ";".
+// Whether the function takes texts as ANSI. An alias is the exported name and options, all separated by ";".
 bool wants_ansi(std::u16string_view alias) {
   for (size_t at = alias.find(u';'); at != alias.npos; at = alias.find(u';')) {
     alias.remove_prefix(at + 1);
@@ -82,8 +84,9 @@ struct ListParameter {
 constexpr ListParameter list_parameters[] = {{u"sqlconfigdatasource", 3}};
 
 bool takes_list(std::u16string_view function, size_t index) {
-  for (const ListParameter& p : list_parameters)
-    if (p.index == index && same_name(p.function, function)) return true;
+  for (const ListParameter& parameter : list_parameters) {
+    if (parameter.index == index && same_name(parameter.function, function)) return true;
+  }
   return false;
 }
 
@@ -91,6 +94,7 @@ bool takes_list(std::u16string_view function, size_t index) {
 
 using Bytes = std::vector<std::byte>;
 
+// The memory of one call, by its address.
 class Buffers {
  public:
   void* add(const void* data, size_t size) {
@@ -120,6 +124,7 @@ class Buffers {
   std::unordered_map<const void*, Buffer> buffers_;
 };
 
+// The text as ANSI, with a question mark for each character that has no bytes there.
 std::string ansi_bytes(std::u16string_view text) {
   if (std::optional<std::string> bytes = to_ansi(text)) return *std::move(bytes);
   std::string bytes;
@@ -150,7 +155,7 @@ struct PackedReader {
   }
 };
 
-// An item of an array may have had several bytes.
+// Reads the next character of a packed buffer. An item of an array may have several bytes.
 char16_t take_ansi_character(PackedReader& in, char16_t old, bool item) {
   const auto* const bytes = reinterpret_cast<const char*>(in.bytes.data());
   const size_t longest = item ? std::min<size_t>(4, in.bytes.size()) : 0;
@@ -175,6 +180,7 @@ class ForeignCall {
   bool run(void* function, uint16_t return_type, Slot& result);
 
  private:
+  // A variable that was passed by reference, and the copy that the function may have changed.
   struct Back {
     RefPackage* place;
     uint16_t type;
@@ -235,7 +241,9 @@ bool ForeignCall::add(const OBDATA& argument, const Parameter* declared) {
 // A single value in the form that C has for the declared type.
 bool ForeignCall::add_value(const OBDATA& n, uint16_t type) {
   const auto is_text = [](uint16_t t) { return t == type_string || t == type_character; };
-  const bool converts = (is_numeric(n.type) && is_numeric(type)) || (is_text(n.type) && is_text(type));
+  const bool both_numbers = is_numeric(n.type) && is_numeric(type);
+  const bool both_texts = is_text(n.type) && is_text(type);
+  const bool converts = both_numbers || both_texts;
   if (!n.is_null() && n.type != type && !converts) return unsupported();
   switch (type) {
     case type_integer: pass(ffi_type_sint32, uint32_t(ot_get_int_value(n))); break;
@@ -263,6 +271,7 @@ bool ForeignCall::add_value(const OBDATA& n, uint16_t type) {
   return true;
 }
 
+// A structure or an array: the function gets the address of its parts. `memory` is told that address.
 bool ForeignCall::add_packed(const OBDATA& n, void** memory) {
   Bytes bytes;
   if (!pack(n, bytes, false)) return false;
@@ -285,7 +294,11 @@ bool ForeignCall::add_reference(RefPackage& ref) {
   switch (n->type) {
     case type_string: back.memory = text(*n); break;
     case type_blob: back.memory = blob(*n); break;
-    case type_character: back.memory = buffers_.add(uint64_t(ansi_ ? uint8_t(ansi_byte(char16_t(n->u))) : n->u)); break;
+    case type_character: {
+      const uint64_t character = ansi_ ? uint8_t(ansi_byte(char16_t(n->u))) : n->u;
+      back.memory = buffers_.add(character);
+      break;
+    }
     case type_decimal: back.memory = buffers_.add(ot_get_double_value(*n)); break;
     case type_date:
     case type_time:
@@ -307,11 +320,13 @@ bool ForeignCall::add_reference(RefPackage& ref) {
 
 // ---- Structures and arrays: their parts one behind the other, without gaps
 
+// Calls `visit` with each item or field, and whether it is an item, until one fails.
 template <class Visit>
 bool ForeignCall::each_part(const OBDATA& whole, const Visit& visit) {
   if (whole.is_array()) {
-    for (uint32_t i = 0; whole.array && i < whole.array->count; ++i)
+    for (uint32_t i = 0; whole.array && i < whole.array->count; ++i) {  // a visit may change the array
       if (!visit(*whole.array->at(i), true)) return false;
+    }
     return true;
   }
   OB_OBJECT_BASE* const object = whole.object;
@@ -329,6 +344,7 @@ bool ForeignCall::each_part(const OBDATA& whole, const Visit& visit) {
   return true;
 }
 
+// Adds a value to the buffer, or all parts of a structure or an array. `item`: the value is one of an array.
 bool ForeignCall::pack(const OBDATA& n, Bytes& out, bool item) {
   if (n.is_array() || n.is_object())
     return each_part(n, [&](const OBDATA& part, bool of_array) { return pack(part, out, of_array); });
@@ -358,7 +374,8 @@ bool ForeignCall::pack(const OBDATA& n, Bytes& out, bool item) {
         put(&c, sizeof c);
         break;
       }
-      const std::string bytes = item && c ? ansi_bytes({&c, 1}) : std::string(1, ansi_byte(c));
+      std::string bytes(1, ansi_byte(c));
+      if (item && c) bytes = ansi_bytes({&c, 1});  // all of them, where a field has room for one
       put(bytes.data(), bytes.size());
       break;
     }
@@ -374,7 +391,7 @@ bool ForeignCall::pack(const OBDATA& n, Bytes& out, bool item) {
   return true;
 }
 
-// Nothing is taken for other types.
+// The next value of the buffer, if the type is a number; nothing is taken for other types.
 std::optional<OBDATA> take_number(PackedReader& in, uint16_t type) {
   switch (type) {
     case type_integer: return node_integer(in.take<int16_t>());
@@ -431,8 +448,9 @@ bool ForeignCall::read_text(const void* address, OBDATA& value) {
   const size_t* const size = buffers_.size(address);
   if (ansi_) {
     const auto* const bytes = static_cast<const char*>(address);
-    const std::optional<std::string_view> text =
-        size ? std::string_view(bytes, strnlen(bytes, *size)) : foreign_text(bytes);
+    std::optional<std::string_view> text;
+    if (size) text = std::string_view(bytes, strnlen(bytes, *size));
+    else text = foreign_text(bytes);
     if (!text) return faulted();
     value = node_string(s_, from_foreign_ansi(*text));
     return true;
@@ -442,12 +460,15 @@ bool ForeignCall::read_text(const void* address, OBDATA& value) {
   if (size) {
     text = std::u16string_view(units, *size / sizeof(char16_t));
     text = text->substr(0, text->find(u'\0'));
-  } else text = foreign_text(units);
+  } else {
+    text = foreign_text(units);
+  }
   if (!text) return faulted();
   value = node_string(s_, *text);
   return true;
 }
 
+// Stores in the variable what the function has left in the copy.
 bool ForeignCall::store(const Back& back) {
   const auto set = [&](const OBDATA& value) { return ot_assign_ref_any(s_, back.place, value) != 0; };
   OBDATA* const place = ot_ref_place(s_, *back.place);
@@ -455,15 +476,16 @@ bool ForeignCall::store(const Back& back) {
   PackedReader in{{static_cast<const std::byte*>(back.memory), *buffers_.size(back.memory)}};
   if (place->is_array() || place->is_object()) {
     if (!unpack(*place, in, false)) return false;
-    RefPackage& r = *back.place;
-    if (r.notify && r.target.object) r.notify(s_, r.target.object, r.field, r.item);
+    const RefPackage& changed = *back.place;
+    if (changed.notify && changed.target.object) changed.notify(s_, changed.target.object, changed.field, changed.item);
     return true;
   }
   if (const std::optional<OBDATA> number = take_number(in, back.type)) return set(*number);
   switch (back.type) {
     case type_decimal: return ot_assign_ref_dec(s_, back.place, ot_get_dec_value(node_double(in.take<double>()))) != 0;
     case type_character:
-      return set(node_character(ansi_ ? from_ansi_byte(in.take<char>(), char16_t(place->u)) : in.take<char16_t>()));
+      if (!ansi_) return set(node_character(in.take<char16_t>()));
+      return set(node_character(from_ansi_byte(in.take<char>(), char16_t(place->u))));
     case type_blob: return set(node_blob(s_, {reinterpret_cast<const uint8_t*>(in.bytes.data()), in.bytes.size()}));
     case type_string: {
       OBDATA value;
@@ -502,6 +524,7 @@ ffi_type* result_form(uint16_t type) {
   }
 }
 
+// Makes a value of what the function has returned.
 bool ForeignCall::set_result(const ForeignValue& r, uint16_t type, Slot& result) {
   switch (type) {
     case type_void: break;
@@ -534,6 +557,7 @@ bool ForeignCall::set_result(const ForeignValue& r, uint16_t type, Slot& result)
   return true;
 }
 
+// Calls the function, makes a value of its result, and stores what it has changed.
 bool ForeignCall::run(void* function, uint16_t return_type, Slot& result) {
   ForeignValue answer{.type = result_form(return_type)};
   if (!answer.type) return unsupported();
@@ -543,8 +567,9 @@ bool ForeignCall::run(void* function, uint16_t return_type, Slot& result) {
     return faulted();
   }
   if (!set_result(answer, return_type, result)) return false;
-  for (const Back& back : back_)
+  for (const Back& back : back_) {
     if (!store(back)) return false;
+  }
   return true;
 }
 

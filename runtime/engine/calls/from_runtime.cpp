@@ -29,7 +29,7 @@ const Ins* exit_instruction() {
 
 namespace {
 
-// A native's state while it calls back.
+// Keeps a native's state while it calls back.
 class NativeScope {
  public:
   explicit NativeScope(CallState& call)
@@ -78,8 +78,8 @@ namespace {
 CallResult run_to_end(ObThis* s, const Callee& callee, Slot* slot0, uint32_t count) {
   CallResult entered = call_failed;
   try {
-    entered = callee.target ? rt_execute_routine(s, *callee.target, callee.object, slot0, count)
-                            : push_frame(s, *callee.expression, callee.object, slot0);
+    if (callee.target) entered = rt_execute_routine(s, *callee.target, callee.object, slot0, count);
+    else entered = push_frame(s, *callee.expression, callee.object, slot0);
   } catch (const std::exception& thrown) {  // a native's
     raise_thrown(s, thrown);
   }
@@ -136,8 +136,9 @@ bool thread_stack_is_full() {
 // A script that is interrupted by an error or a destructor may have temporaries beyond the top, so all its slots are
 // left alone. Those in between may hold anything.
 Slot* first_free_slot(const EngineState& e) {
-  Slot* const end = e.frame->routine ? e.frame->base + e.frame->routine->frame.bytes / sizeof(Slot) : stack_top(e);
-  return std::max(end, stack_top(e));
+  Slot* const top = stack_top(e);
+  if (!e.frame->routine) return top;
+  return std::max(top, e.frame->base + e.frame->routine->frame.bytes / sizeof(Slot));
 }
 
 // Where a run from outside begins on the value stack: a gap, the slot of the object and of the result, the arguments.
@@ -150,6 +151,7 @@ struct EntryPlace {
   Slot* const gap;
 };
 
+// Done: there is room for the call, and nothing stops the session.
 CallResult may_enter(ObThis* s, const EntryPlace& place, size_t count) {
   EngineState& e = s->engine;
   const bool has_room = reinterpret_cast<std::byte*>(place.slot0() + count + 8) <= e.real_limit;
@@ -173,6 +175,7 @@ void enter(ObThis* s, const EntryPlace& place, std::span<OBDATA> arguments) {
   e.expr_stack_top = slot0 + 1 + arguments.size();
 }
 
+// Takes the result, and puts back what `enter` has changed.
 void leave(ObThis* s, const EntryPlace& place, size_t count, Slot& result) {
   EngineState& e = s->engine;
   Slot* const slot0 = place.slot0();
@@ -197,6 +200,7 @@ void settle_outermost(ObThis* s, Slot& result) {
 
 }  // namespace
 
+// Lays out a frame beyond everything that is in use, runs, and leaves the stack as it was.
 CallResult run_from_outside(ObThis* s, const Callee& callee, std::span<OBDATA> arguments, Slot& result) {
   const EntryPlace place(s->engine);
   CallResult ended = may_enter(s, place, arguments.size());
@@ -239,7 +243,8 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
     if (why) *why = to_utf16(error.what());
     return {};
   }
-  OB_OBJECT_BASE* object = around && here->base->node.is_object() ? here->base->node.object : nullptr;
+  OB_OBJECT_BASE* object = nullptr;
+  if (around && here->base->node.is_object()) object = here->base->node.object;
   Slot result;
   OB_OBJECT_BASE* const outer = std::exchange(s->engine.pending_exception, nullptr);
   const bool was_evaluating = std::exchange(s->engine.evaluating, true);
@@ -255,13 +260,13 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
 void rt_hit_level_0(ObThis* s) {
   EngineState& e = s->engine;
   ob_send_changed_values(s);
-  if (e.pending_exception) {
-    if (e.halt_flag()) {
-      ob_let_go(s, std::exchange(e.pending_exception, nullptr));
-      FN_RtTerminate(s, true);
-    } else {
-      rt_handle_uncaught_exception(s);
-    }
+  if (e.pending_exception && e.halt_flag()) {
+    OB_OBJECT_BASE* const exception = e.pending_exception;
+    e.pending_exception = nullptr;
+    ob_let_go(s, exception);
+    FN_RtTerminate(s, true);
+  } else if (e.pending_exception) {
+    rt_handle_uncaught_exception(s);
   }
   ob_run_garbage_collection(s, false);
 }

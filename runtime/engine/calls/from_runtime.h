@@ -21,8 +21,8 @@ struct Callee {
 // all there is to say, so that counts as done.
 CallResult run_from_outside(ObThis*, const Callee&, std::span<OBDATA> arguments, Slot& result);
 
-OB_RUNTIME_CLASS* runtime_class(ObThis*, const CallReceiver&);  // whose routines it has; or null
-// While a script runs that isn't called by another one. `outside`: errors don't stop in the debugger or show messages.
+OB_RUNTIME_CLASS* runtime_class(ObThis*, const CallReceiver&);  // the one whose routine is to run, or null
+// For as long as a call from outside lasts, errors know whether they may stop in the debugger and show messages.
 class OutsideCall {
  public:
   OutsideCall(ObThis* s, bool outside)

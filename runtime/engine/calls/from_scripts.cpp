@@ -45,6 +45,7 @@ struct Implementation {
   uint16_t routine_index = 0xFFFF;
 };
 
+// A session that runs machine code may have a function in place of the script.
 Implementation find_implementation(ObThis* s, const CallTarget& target) {
   const OB_RUNTIME_CLASS& type = *target.type;
   const uint16_t slot = uint16_t(&target - type.targets.data());
@@ -403,6 +404,7 @@ const Ins* continue_with_lines(ObThis* s, const Ins* next) {
 
 }  // namespace
 
+// The routine's code begins with the next instruction of the loop.
 CallResult push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* object, Slot* slot0) {
   EngineState& e = s->engine;
   if (reinterpret_cast<std::byte*>(slot0) + routine.frame.bytes > e.real_limit) {
@@ -479,6 +481,8 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
   }
 }
 
+// The first call of a routine decodes it and enters it in the class's table. From then on the loop makes plain calls by
+// itself, and only arguments that have to be converted come here.
 CallResult rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
   own_views(s, slot0 + 1, count);
   if (!target.sig.load(std::memory_order_acquire) || target.native) {
@@ -546,6 +550,7 @@ static bool is_found_anew(const Ins* call, OB_OBJECT_BASE& object, const Session
   return type && is_rebound(*type);
 }
 
+// A call that the loop couldn't make by itself.
 const Ins* enter_call(ObThis* s, const Ins* call) {
   EngineState& e = s->engine;
   Frame& caller = *e.frame;
@@ -590,6 +595,7 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   return after_entering(s, call + (code == ins_CALL_CLASS ? 2 : 1), slot0, count, entered);
 }
 
+// The script goes on in the called routine, or behind the call when that is over already.
 const Ins* after_entering(ObThis* s, const Ins* next, Slot* slot0, uint32_t count, CallResult entered) {
   EngineState& e = s->engine;
   if (entered == call_entered) {
@@ -641,6 +647,7 @@ bool rt_call_native_method(ObThis* s, NativeFunction native, OB_OBJECT_BASE* obj
   return rt_call_native_method(s, native, nullptr, first, ip->b, result);
 }
 
+// A global function of the machine. The decoder has put its address behind the instruction.
 bool call_native(ObThis* s, const Ins* ip, Slot* base) {
   auto native = reinterpret_cast<NativeFunction>(const_cast<void*>(ip[1].label));
   Slot* first = &slot_at(base, ip->a);  // the arguments; then the result
@@ -720,6 +727,7 @@ const Ins* pop_frame(ObThis* s) {
 
 }  // namespace
 
+// The result is put into slot 0 before the variables end, since it may be one of them.
 const Ins* leave_routine(ObThis* s, const Ins* ip) {
   EngineState& e = s->engine;
   Frame& frame = *e.frame;

@@ -23,6 +23,7 @@ OB_RUNTIME_CLASS* runtime_class(ObThis* s, const CallReceiver& receiver) {
 
 namespace {
 
+// An event that doesn't fit its arguments just doesn't run; a function is an error.
 CallResult bad_arguments(ObThis* s, std::u16string_view name, bool event) {
   if (!event && !s->engine.pending_exception) rt_error(s, err_bad_arguments, name);
   return call_bad_arguments;
@@ -140,18 +141,21 @@ std::optional<RT_ROUTINE_INFO> rtRoutineInfo(ObThis* s, const CallReceiver& rece
   info.is_event = prototype.is_event();
   info.access = prototype.access();
   for (int i = 0; i < prototype.parameter_count(); ++i) {
-    const Parameter p = get_parameter(group, prototype, i);
-    if (p.mode() == Parameter::open_list) {
+    const Parameter parameter = get_parameter(group, prototype, i);
+    if (parameter.mode() == Parameter::open_list) {
       info.open_list = true;
       break;
     }
-    uint16_t flags = p.is_array() ? flag_array : 0;
-    if (p.mode() == Parameter::by_reference) flags |= mode_reference;
-    else if (p.mode() == Parameter::readonly) flags |= mode_readonly;
-    info.arguments.push_back(make_node(0, flags, p.type, p.type < first_class_type ? no_group : group.id));
-    info.argument_names.emplace_back(names.text(p.name));
-    if (p.is_array())
-      info.array_bounds.emplace_back(ob_format_array_bounds(get_array_bounds(names, p.bounds).value_or(ArrayBounds{})));
+    uint16_t flags = parameter.is_array() ? flag_array : 0;
+    if (parameter.mode() == Parameter::by_reference) flags |= mode_reference;
+    if (parameter.mode() == Parameter::readonly) flags |= mode_readonly;
+    const uint16_t type_group = parameter.type < first_class_type ? no_group : group.id;
+    info.arguments.push_back(make_node(0, flags, parameter.type, type_group));
+    info.argument_names.emplace_back(names.text(parameter.name));
+    if (parameter.is_array()) {
+      const ArrayBounds bounds = get_array_bounds(names, parameter.bounds).value_or(ArrayBounds{});
+      info.array_bounds.emplace_back(ob_format_array_bounds(bounds));
+    }
   }
   return info;
 }
@@ -181,12 +185,13 @@ std::optional<RoutineCounts> rtRoutineCount(ObThis* s, const CallReceiver& recei
 std::optional<ClassDescription> rtGetClassDescrip(ObThis* s, OB_CLASS_HNDL handle) {
   const ClassPlace type = ob_find_class(s, handle);
   if (!type.is_object()) return {};
-  ClassDescription d;
-  d.name = type.name();
-  d.autoinstantiate = type.entry->descriptor.autoinstantiate();
-  d.is_main_class = d.autoinstantiate && same_name(d.name, type.group->group_name());
-  d.system_class = ob_get_ancestor_system_class(s, type).id();
-  return d;
+  ClassDescription description;
+  description.name = type.name();
+  description.autoinstantiate = type.entry->descriptor.autoinstantiate();
+  const bool bears_group_name = same_name(description.name, type.group->group_name());
+  description.is_main_class = description.autoinstantiate && bears_group_name;
+  description.system_class = ob_get_ancestor_system_class(s, type).id();
+  return description;
 }
 
 }  // namespace kx

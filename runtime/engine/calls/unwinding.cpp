@@ -30,11 +30,14 @@ void cut_stack(ObThis* s, uint32_t from) {
     if (value.mark == mark_held) {
       release_value(slot->node);
       drop_temporary(s, *slot, true);
-    } else if (value.is_object() && value.mark != mark_place) {
-      if (slot < in_use) drop_temporary(s, *slot, true);
-    } else if (value.mark == mark_owned && value.u && (value.is_reference() || ot_type_loc(value))) {
-      drop_temporary(s, *slot, false);
+      continue;
     }
+    if (value.is_object() && value.mark != mark_place) {
+      if (slot < in_use) drop_temporary(s, *slot, true);
+      continue;
+    }
+    const bool owned = value.mark == mark_owned && value.u;
+    if (owned && (value.is_reference() || ot_type_loc(value))) drop_temporary(s, *slot, false);
   }
   e.expr_stack_top = base + from;
 }
@@ -58,6 +61,7 @@ class ExceptionAside {
   OB_OBJECT_BASE* const exception_;
 };
 
+// Whatever has begun within the try statement ends.
 void cut_to(ObThis* s, const TryBlock& block) {
   const ExceptionAside aside(s);
   s->engine.gosubs.resize(std::min<size_t>(block.gosubs, s->engine.gosubs.size()));
@@ -68,7 +72,7 @@ void cut_to(ObThis* s, const TryBlock& block) {
 // the try statement ends.
 const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
   EngineState& e = s->engine;
-  for (; !e.tries.empty() && e.tries.back().frame == e.frame; e.tries.pop_back()) {
+  while (!e.tries.empty() && e.tries.back().frame == e.frame) {
     const TryBlock block = e.tries.back();
     const Ins* to = nullptr;
     if (block.state < TryBlock::in_finally) {
@@ -84,7 +88,8 @@ const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
         return next;
       }
       to = part.back;
-    } else {
+    } else {  // the statement is over: one around it may handle the exception
+      e.tries.pop_back();
       continue;
     }
     cut_to(s, block);
@@ -96,12 +101,13 @@ const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
 
 }  // namespace
 
+// Ends one routine after the other until somebody handles the exception.
 const Ins* unwind(ObThis* s, const Ins* next) {
   const MemoryEmergency emergency;  // clearing up may need some before it frees any
   EngineState& e = s->engine;
   bool stop = std::exchange(e.run_stopped, false);
-  for (;;) {
-    stop |= e.halt_flag() || !e.pending_exception;
+  for (;;) {  // through the callers, until one handles the exception or code outside of scripts gets it
+    if (e.halt_flag() || !e.pending_exception) stop = true;
     if (!e.frame->routine) {
       e.run_stopped = stop;
       return nullptr;
@@ -131,6 +137,7 @@ static void trace_try(ObThis* s, const char16_t* format, const Ins* catch_at, co
   s->debug_trace.write(level, format, place(catch_at), place(finally_at), rt_nesting_level(s));
 }
 
+// A try statement begins. The instruction tells how far its clauses and its end lie ahead.
 const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   constexpr size_t most = 100'000;
@@ -142,6 +149,7 @@ const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   return at + 1;
 }
 
+// A try statement ends. An exception that none of its clauses took goes on from here.
 const Ins* ob_pop_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   if (!e.tries.empty() && e.tries.back().frame == e.frame) {
@@ -154,6 +162,7 @@ const Ins* ob_pop_exception(ObThis* s, const Ins* at) {
   return unwind(s, at + 1);
 }
 
+// A finally part begins. The exception that has led there waits until the part ends.
 const Ins* ob_push_gosub(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   if (!e.tries.empty() && e.tries.back().frame == e.frame) e.tries.back().state = TryBlock::in_finally;
@@ -162,6 +171,7 @@ const Ins* ob_push_gosub(ObThis* s, const Ins* at) {
   return at + at->c;
 }
 
+// A finally part ends. The script goes on where the part was called, with the exception that waited for it.
 const Ins* ob_pop_gosub(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   const bool inside = !e.gosubs.empty() && e.gosubs.back().frame == e.frame;

@@ -25,13 +25,14 @@ namespace kx {
 
 enum class Step : uint8_t { none, into, over, out, to_line };
 
+// What the session knows of its debugger, from attaching to detaching.
 struct DebuggerState {
   DebugCallbacks callbacks;
   std::vector<std::unique_ptr<RT_BREAK>> breakpoints;
   std::vector<std::unique_ptr<RT_WATCHPOINT>> watchpoints;
   Step step = Step::none;
   uint32_t line = 0;            // the last one seen
-  std::vector<uint32_t> lines;  // the same for each level of calls
+  std::vector<uint32_t> lines;  // the last one seen at each level of calls
   uint32_t run_to_line = 0;
   uint32_t stepping_level = 0;  // where the debugger last had control
   uint32_t stepping_line = 0;
@@ -55,6 +56,7 @@ uint32_t routine_level(const ObThis* s) {
 
 bool is_call(uint16_t op) { return op == SM_EVENTCALL || opcode_info(op)->family == OpFamily::call; }
 
+// Where the lines of a routine begin in its code; null when there is no such routine.
 const std::vector<OB_PCODE_BLK::Line>* lines_of(ObThis* s, OB_CLASS_HNDL handle, uint16_t routine) {
   const ClassPlace type = ob_find_class(s, handle);
   const uint16_t index = routine & 0x7FFF;
@@ -67,34 +69,35 @@ uint32_t line_with_code(const std::vector<OB_PCODE_BLK::Line>& lines, uint32_t w
   if (lines.empty()) return wanted;
   uint32_t best = 0;
   uint32_t first = UINT32_MAX;
-  for (const auto& l : lines) {
-    first = std::min<uint32_t>(first, l.line);
-    if (l.line <= wanted) best = std::max<uint32_t>(best, l.line);
+  for (const OB_PCODE_BLK::Line& with_code : lines) {
+    first = std::min<uint32_t>(first, with_code.line);
+    if (with_code.line <= wanted) best = std::max<uint32_t>(best, with_code.line);
   }
   return best ? best : first;
 }
 
-// An array or an object counts as changed when it is another one.
+// What a watched value is compared with later. An array or an object counts as changed when it is another one.
 OBDATA snapshot_of(ObThis* s, const OBDATA& value) {
   if (value.is_array() || value.is_class()) return node_borrowed(value);
   return ot_own_value(s, node_borrowed(value));
 }
 
-void release_snapshot(ObThis* s, RT_WATCHPOINT& w) {
-  if (!w.snapshot.is_class()) ot_free_out_node(s, w.snapshot);
+void release_snapshot(ObThis* s, RT_WATCHPOINT& watchpoint) {
+  if (!watchpoint.snapshot.is_class()) ot_free_out_node(s, watchpoint.snapshot);
 }
 
-void release(ObThis* s, RT_WATCHPOINT& w) {
-  ob_stop_watching(w.object);
-  release_snapshot(s, w);
+void release(ObThis* s, RT_WATCHPOINT& watchpoint) {
+  ob_stop_watching(watchpoint.object);
+  release_snapshot(s, watchpoint);
 }
 
-// Null when the array has no such item just now.
-OBDATA* watched_node(const RT_WATCHPOINT& w) {
-  if (!w.item) return w.node;
-  if (!w.node->is_array() || !w.node->array) return nullptr;
-  if (*w.item >= w.node->array->count) return nullptr;
-  return w.node->array->at(*w.item);
+// The value that is watched. Null when the array has no such item just now.
+OBDATA* watched_node(const RT_WATCHPOINT& watchpoint) {
+  OBDATA* const node = watchpoint.node;
+  if (!watchpoint.item) return node;
+  if (!node->is_array() || !node->array) return nullptr;
+  if (*watchpoint.item >= node->array->count) return nullptr;
+  return node->array->at(*watchpoint.item);
 }
 
 // The script stands still until the debugger has answered. The record is its own, whatever it does to the lists.
@@ -105,10 +108,11 @@ DebugAnswer ask(DebuggerState& debugger, const RT_BREAK stop) {
   return answer;
 }
 
-void expire(ObThis* s, RT_WATCHPOINT& w) {
+// Tells the debugger that there is nothing left to watch.
+void expire(ObThis* s, RT_WATCHPOINT& watchpoint) {
   const DebugCallbacks callbacks = s->debugger->callbacks;
-  if (callbacks.on_watch) callbacks.on_watch(w, callbacks.data);
-  rt_delete_watchpoint(s, &w);
+  if (callbacks.on_watch) callbacks.on_watch(watchpoint, callbacks.data);
+  rt_delete_watchpoint(s, &watchpoint);
 }
 
 }  // namespace
@@ -145,17 +149,18 @@ void rt_stop_at_next_line(ObThis* s) {
 // ---- Breakpoints
 
 static bool set_breakpoint(ObThis* s, const BreakRequest& request, uint32_t line) {
-  auto b = std::make_unique<RT_BREAK>();
-  b->group = handle_group(request.type);
-  b->type = handle_class(request.type);
-  b->routine = request.routine & 0x7FFF;
-  b->line = line;
-  b->condition = request.condition;
-  b->pass_count = request.pass_count;
-  b->id = request.id ? request.id : ++last_break_id;
-  b->session = s;
-  const RT_BREAK& added = *s->debugger->breakpoints.emplace_back(std::move(b));
-  return !s->debugger->remote || !rt_remote_set_breakpoint(s, added);
+  auto breakpoint = std::make_unique<RT_BREAK>();
+  breakpoint->group = handle_group(request.type);
+  breakpoint->type = handle_class(request.type);
+  breakpoint->routine = request.routine & 0x7FFF;
+  breakpoint->line = line;
+  breakpoint->condition = request.condition;
+  breakpoint->pass_count = request.pass_count;
+  breakpoint->id = request.id ? request.id : ++last_break_id;
+  breakpoint->session = s;
+  const RT_BREAK& added = *s->debugger->breakpoints.emplace_back(std::move(breakpoint));
+  if (!s->debugger->remote) return true;
+  return rt_remote_set_breakpoint(s, added) == 0;
 }
 
 bool rt_breakpoint(ObThis* s, const BreakRequest& request, bool set) {
@@ -163,18 +168,20 @@ bool rt_breakpoint(ObThis* s, const BreakRequest& request, bool set) {
   if (!s->debugger || !lines) return false;
   const uint32_t line = line_with_code(*lines, request.line);
   if (set) return set_breakpoint(s, request, line);
+
   const uint16_t type = handle_class(request.type);
   const uint16_t routine = request.routine & 0x7FFF;
   auto& all = s->debugger->breakpoints;
-  const auto found = std::find_if(all.begin(), all.end(), [&](const auto& b) {
-    if (b->type != type || b->routine != routine || b->line != line) return false;
-    if (type != no_class && b->group != handle_group(request.type)) return false;
-    return !request.id || b->id == request.id;
+  const auto found = std::ranges::find_if(all, [&](const std::unique_ptr<RT_BREAK>& known) {
+    if (known->type != type || known->routine != routine || known->line != line) return false;
+    if (type != no_class && known->group != handle_group(request.type)) return false;
+    return !request.id || known->id == request.id;
   });
   if (found == all.end()) return false;
   const std::unique_ptr<RT_BREAK> cleared = std::move(*found);
   all.erase(found);
-  return !s->debugger->remote || !rt_remote_unset_breakpoint(s, *cleared);
+  if (!s->debugger->remote) return true;
+  return rt_remote_unset_breakpoint(s, *cleared) == 0;
 }
 
 void rt_set_remote_debugging(ObThis* s, bool on) {
@@ -183,41 +190,45 @@ void rt_set_remote_debugging(ObThis* s, bool on) {
 
 bool rt_is_line_executable(ObThis* s, OB_CLASS_HNDL type, uint16_t routine, uint32_t line) {
   const auto* lines = lines_of(s, type, routine);
-  return lines && std::any_of(lines->begin(), lines->end(), [line](const auto& l) { return l.line == line; });
+  if (!lines) return false;
+  return std::ranges::any_of(*lines, [line](const OB_PCODE_BLK::Line& with_code) { return with_code.line == line; });
 }
 
 void rt_InitBreakpointsForRun(ObThis* s) {
   if (!s->debugger) return;
-  for (const auto& b : s->debugger->breakpoints) b->hits = 0;
+  for (const auto& breakpoint : s->debugger->breakpoints) breakpoint->hits = 0;
 }
 
 namespace {
 
-// A condition that can't be evaluated, or isn't true or false, stops every time.
-bool is_hit(ObThis* s, RT_BREAK& b) {
+// Whether to stop there now. A condition that can't be evaluated, or isn't true or false, stops every time.
+bool is_hit(ObThis* s, RT_BREAK& breakpoint) {
   bool holds = true;
-  bool evaluated = true;
-  if (!b.condition.empty()) {
+  if (!breakpoint.condition.empty()) {
     OBDATA result;
-    evaluated = hooks.compiler && hooks.compiler->evaluate(s, b.condition, result) && result.type == type_boolean;
-    holds = !evaluated || (result.u == 1 && !result.is_null());
+    const bool evaluated = hooks.compiler && hooks.compiler->evaluate(s, breakpoint.condition, result);
+    const bool answers = evaluated && result.type == type_boolean;
+    holds = result.u == 1 && !result.is_null();
     ot_free_out_node(s, result);
+    if (!answers) return true;
   }
-  if (!b.pass_count || !evaluated) return holds;
-  b.hits += holds;
-  if (b.hits < b.pass_count) return false;
-  b.hits = 0;
+  if (!breakpoint.pass_count) return holds;
+  if (holds) ++breakpoint.hits;
+  if (breakpoint.hits < breakpoint.pass_count) return false;
+  breakpoint.hits = 0;
   return true;
 }
 
-// Breakpoints stand on lines with code. The lines that a loop's end jumps over are not passed.
+// Breakpoints stand on lines with code. The lines that a loop's end jumps over are not passed. A condition may run
+// scripts, which can change the list or take the debugger off.
 RT_BREAK* find_break(ObThis* s, const DecodedRoutine& routine, uint32_t line) {
   for (size_t i = 0; s->debugger && i < s->debugger->breakpoints.size(); ++i) {
-    RT_BREAK& b = *s->debugger->breakpoints[i];
-    if (b.routine != routine.index || b.line != line) continue;
-    const bool same_class = b.type == routine.class_id && b.group == routine.group->id;
-    if (!same_class && b.type != no_class) continue;
-    if (is_hit(s, b)) return &b;
+    RT_BREAK& breakpoint = *s->debugger->breakpoints[i];
+    if (breakpoint.routine != routine.index || breakpoint.line != line) continue;
+    const bool same_class = breakpoint.type == routine.class_id && breakpoint.group == routine.group->id;
+    const bool any_group = breakpoint.type == no_class;
+    if (!same_class && !any_group) continue;
+    if (is_hit(s, breakpoint)) return &breakpoint;
   }
   return nullptr;
 }
@@ -227,9 +238,11 @@ RT_BREAK* find_break(ObThis* s, const DecodedRoutine& routine, uint32_t line) {
 // ---- Watchpoints
 
 OBDATA* rt_frame_variable(ObThis* s, uint32_t depth, uint16_t number) {
-  const Frame* f = script_frame(s, depth);
-  if (!f || number >= f->routine->frame.variable_slot.size()) return nullptr;
-  OBDATA& variable = f->base[f->routine->frame.variable_slot[number]].node;
+  const Frame* frame = script_frame(s, depth);
+  if (!frame) return nullptr;
+  const std::vector<uint16_t>& slots = frame->routine->frame.variable_slot;
+  if (number >= slots.size()) return nullptr;
+  OBDATA& variable = frame->base[slots[number]].node;
   if (variable.is_reference() && variable.ref) return ot_ref_place(s, *variable.ref);
   return &variable;
 }
@@ -242,16 +255,16 @@ RT_WATCHPOINT* rt_create_watchpoint(ObThis* s, const WatchTarget& target, int32_
   if (!node) return nullptr;
   const OBDATA* value = watched_node({node, target.item});
   if (!value) return nullptr;
-  RT_WATCHPOINT& w = *s->debugger->watchpoints.emplace_back(std::make_unique<RT_WATCHPOINT>());
-  w.node = node;
-  w.item = target.item;
-  w.snapshot = snapshot_of(s, *value);
-  w.level = target.frame ? routine_level(s) - calls_taken_off(s) - *target.frame : 0;
-  w.id = id ? id : ++last_watch_id;
-  w.of_object = target.object;
-  if (target.object) ob_watch_object(w.object, *target.object);
-  if (s->debugger->remote) rt_remote_set_watchpoint(w.id, target, remote_argument);
-  return &w;
+  RT_WATCHPOINT& watchpoint = *s->debugger->watchpoints.emplace_back(std::make_unique<RT_WATCHPOINT>());
+  watchpoint.node = node;
+  watchpoint.item = target.item;
+  watchpoint.snapshot = snapshot_of(s, *value);
+  if (target.frame) watchpoint.level = routine_level(s) - calls_taken_off(s) - *target.frame;
+  watchpoint.id = id ? id : ++last_watch_id;
+  watchpoint.of_object = target.object;
+  if (target.object) ob_watch_object(watchpoint.object, *target.object);
+  if (s->debugger->remote) rt_remote_set_watchpoint(watchpoint.id, target, remote_argument);
+  return &watchpoint;
 }
 
 void rt_delete_watchpoint(ObThis* s, RT_WATCHPOINT* watchpoint) {
@@ -269,24 +282,30 @@ namespace {
 template <class Test>
 RT_WATCHPOINT* find_watchpoint(ObThis* s, Test&& test) {
   if (!s->debugger) return nullptr;
-  for (const auto& w : s->debugger->watchpoints)
-    if (test(*w)) return w.get();
+  for (const auto& watchpoint : s->debugger->watchpoints) {
+    if (test(*watchpoint)) return watchpoint.get();
+  }
   return nullptr;
 }
 
 bool same_value(ObThis* s, const OBDATA& a, const OBDATA& b) {
   if (a.type != b.type || (a.flags & ~style_mask) != (b.flags & ~style_mask)) return false;
   if (a.is_array() || !held_by_pointer(a.type)) return a.u == b.u;
+  if (a.is_null()) return true;
   bool null = false;
-  return a.is_null() || ot_is_value_eq(s, a, b, null);
+  return ot_is_value_eq(s, a, b, null);
 }
+
+bool has_lost_object(const RT_WATCHPOINT& watchpoint) { return watchpoint.of_object && !watchpoint.object.object; }
 
 // The first one that has changed. Those whose object or item is no more are reported and gone.
 RT_WATCHPOINT* changed_watchpoint(ObThis* s) {
-  const auto is_gone = [](const RT_WATCHPOINT& w) { return (w.of_object && !w.object.object) || !watched_node(w); };
-  while (RT_WATCHPOINT* w = find_watchpoint(s, is_gone)) expire(s, *w);
-  RT_WATCHPOINT* changed =
-      find_watchpoint(s, [s](const RT_WATCHPOINT& w) { return !same_value(s, w.snapshot, *watched_node(w)); });
+  const auto is_gone = [](const RT_WATCHPOINT& known) { return has_lost_object(known) || !watched_node(known); };
+  while (RT_WATCHPOINT* gone = find_watchpoint(s, is_gone)) expire(s, *gone);
+  const auto has_changed = [s](const RT_WATCHPOINT& known) {
+    return !same_value(s, known.snapshot, *watched_node(known));
+  };
+  RT_WATCHPOINT* changed = find_watchpoint(s, has_changed);
   if (!changed) return nullptr;
   release_snapshot(s, *changed);
   changed->snapshot = snapshot_of(s, *watched_node(*changed));
@@ -296,18 +315,21 @@ RT_WATCHPOINT* changed_watchpoint(ObThis* s) {
 }  // namespace
 
 RT_WATCHPOINT* rt_find_watchpoint_for_watchid(ObThis* s, int32_t id) {
-  return find_watchpoint(s, [id](const RT_WATCHPOINT& w) { return w.id == id; });
+  return find_watchpoint(s, [id](const RT_WATCHPOINT& known) { return known.id == id; });
 }
 RT_WATCHPOINT* rt_find_watchpoint_for_node(ObThis* s, const OBDATA* node) {
   return find_watchpoint(
-      s, [node](const RT_WATCHPOINT& w) { return (!w.of_object || w.object.object) && watched_node(w) == node; });
+      s, [node](const RT_WATCHPOINT& known) { return !has_lost_object(known) && watched_node(known) == node; });
 }
 
 void rt_expire_local_watchpoints(ObThis* s) {
   if (!s->debugger) return;
   const uint32_t level = routine_level(s);
-  while (RT_WATCHPOINT* w = find_watchpoint(s, [level](const RT_WATCHPOINT& w) { return w.level >= level && w.level; }))
-    expire(s, *w);  // its variable is about to end
+  const auto ends_now = [level](const RT_WATCHPOINT& known) {
+    const bool of_routine = known.level != 0;
+    return of_routine && known.level >= level;
+  };
+  while (RT_WATCHPOINT* ending = find_watchpoint(s, ends_now)) expire(s, *ending);
 }
 
 // ---- Stepping
@@ -320,10 +342,8 @@ class LineHook {
   LineHook(ObThis* s, const Ins* ip)
       : session_(s), debugger_(*s->debugger), routine_(*s->engine.frame->routine), at_(routine_.code_of(ip).where(ip)),
         opcode_(routine_.words[at_.pc]), level_(routine_level(s)) {
-    const auto& lines = routine_.source->code.lines;
-    const uint32_t pc = at_.pc * 2u;
-    const auto after =
-        std::upper_bound(lines.begin(), lines.end(), pc, [](uint32_t at, const auto& l) { return at < l.pc; });
+    const std::vector<OB_PCODE_BLK::Line>& lines = routine_.source->code.lines;
+    const auto after = std::ranges::upper_bound(lines, at_.pc * 2, {}, &OB_PCODE_BLK::Line::pc);
     line_ = after == lines.begin() ? 0 : std::prev(after)->line;
     next_line_ = after == lines.end() ? 0 : after->line;
   }
@@ -348,37 +368,41 @@ class LineHook {
   // A call may lead past the end of a step: over it to a breakpoint, or out of the routine.
   void look_ahead() {
     Step& step = debugger_.step;
+    const bool steps_here = debugger_.stepping_level >= level_;
     if (step == Step::over && is_call(opcode_)) {
-      if (next_line_ && has_break_at(next_line_)) step = Step::none;
-      else if (!next_line_ && debugger_.stepping_level >= level_) step = Step::out;
-    } else if (step == Step::out && opcode_ == SM_RETURN && debugger_.stepping_level >= level_) {
+      const bool last_line = !next_line_;
+      if (last_line && steps_here) step = Step::out;
+      if (!last_line && has_break_at(next_line_)) step = Step::none;
+    } else if (step == Step::out && opcode_ == SM_RETURN && steps_here) {
       step = Step::into;
     }
   }
 
   bool has_break_at(uint32_t line) const {
-    return std::any_of(debugger_.breakpoints.begin(), debugger_.breakpoints.end(), [&](const auto& b) {
-      const bool same_class = b->type == routine_.class_id && b->group == routine_.group->id;
-      return same_class && b->routine == routine_.index && b->line == line;
+    return std::ranges::any_of(debugger_.breakpoints, [&](const std::unique_ptr<RT_BREAK>& known) {
+      const bool same_class = known->type == routine_.class_id && known->group == routine_.group->id;
+      return same_class && known->routine == routine_.index && known->line == line;
     });
   }
 
+  // Stops if there is a reason: a watched value has changed, a breakpoint, or the end of a step. False when the
+  // debugger ends the run.
   bool new_line() {
     Step& step = debugger_.step;
     if (step == Step::to_line && line_ == debugger_.run_to_line) {
       step = Step::over;
       debugger_.run_to_line = 0;
     }
-    if (const RT_WATCHPOINT* w = changed_watchpoint(session_)) {
-      RT_BREAK stop = here(-w->id);
-      stop.watchpoint = w;
+    if (const RT_WATCHPOINT* changed = changed_watchpoint(session_)) {
+      RT_BREAK stop = here(-changed->id);
+      stop.watchpoint = changed;
       step = Step::none;
       return report(stop);
     }
-    RT_BREAK* const b = resumes_line() ? nullptr : find_break(session_, routine_, line_);
-    if (b) {
+    RT_BREAK* const hit = resumes_line() ? nullptr : find_break(session_, routine_, line_);
+    if (hit) {
       step = Step::none;
-      return report(*b);
+      return report(*hit);
     }
     if (step != Step::none && opcode_ == SM_RETURN && outermost()) return report(RT_BREAK{});
     if (step == Step::into) return report(here(step_break_id));
@@ -389,21 +413,27 @@ class LineHook {
   }
 
   // A call has returned into the line that made it, whose breakpoints have had their turn.
-  bool resumes_line() const { return at_.pc && level_ < debugger_.lines.size() && debugger_.lines[level_] == line_; }
+  bool resumes_line() const {
+    const bool routine_begins = at_.pc == 0;
+    if (routine_begins || level_ >= debugger_.lines.size()) return false;
+    return debugger_.lines[level_] == line_;
+  }
 
+  // Whether no other script is left, apart from those that wait for a response window.
   bool outermost() const { return int64_t(level_) - FN_RtRespCnt(session_) <= 1; }
 
   RT_BREAK here(int32_t id) const {
-    RT_BREAK b;
-    b.group = routine_.group->id;
-    b.type = routine_.class_id;
-    b.routine = routine_.index;
-    b.line = line_;
-    b.id = id;
-    b.session = session_;
-    return b;
+    RT_BREAK stop;
+    stop.group = routine_.group->id;
+    stop.type = routine_.class_id;
+    stop.routine = routine_.index;
+    stop.line = line_;
+    stop.id = id;
+    stop.session = session_;
+    return stop;
   }
 
+  // Asks the debugger how to go on. When a step leads out of the last script, it is told that, too.
   bool report(const RT_BREAK& stop) {
     const DebugAnswer answer = ask(debugger_, stop);
     debugger_.step = Step::none;
@@ -435,6 +465,7 @@ class LineHook {
   uint32_t next_line_ = 0;
 };
 
+// Writes the instruction into the debug trace, or only its line, as the levels 34 and 31 ask for.
 void trace_instruction(ObThis* s, const DecodedRoutine& routine, uint32_t pc) {
   DebugTrace& trace = s->debug_trace;
   const uint16_t line = rt_get_current_line(s);
@@ -468,12 +499,13 @@ void report_inconsistency(ObThis* s, std::string_view source, std::string_view t
   std::fprintf(stderr, "%.*s: %.*s\n", int(source.size()), source.data(), int(text.size()), text.data());
 }
 
+// Events have a level of their own, and are told of at that of functions, too.
 void trace_routine(ObThis* s, const DecodedRoutine& routine, bool begins) {
   if (!routine.type || routine.is_expression) return;
   const OB_PROTOTYPE& prototype = routine.type->prototypes[routine.prototype];
   const bool event = prototype.is_event();
-  const int level = event && s->debug_trace.on(33) ? 33 : 30;
-  if (!s->debug_trace.on(level)) return;
+  const bool traces_events = s->debug_trace.on(33);
+  if (!s->debug_trace.on(30) && !(event && traces_events)) return;
   if (!begins) s->debug_trace.indent(-1);
   static constexpr const char16_t* labels[2][2] = {{u"End function", u"End event"},
                                                    {u"Executing function", u"Executing event"}};
@@ -490,12 +522,15 @@ void end_watched_routine(ObThis* s) {
 }
 
 void watch_trace(ObThis* s) {
+  constexpr int levels[] = {30, 31, 33, 34};  // those that tell of routines, lines, events and instructions
   const DebugTrace& trace = s->debug_trace;
-  const bool wanted = trace.on(30) || trace.on(31) || trace.on(33) || trace.on(34);
+  const bool wanted = std::ranges::any_of(levels, [&](int level) { return trace.on(level); });
   if (wanted) s->engine.request(attention_trace);
   else if (s->engine.attention & attention_trace) s->engine.attention &= ~uint32_t(attention_trace);
 }
 
+// Before each instruction, or at each line, of a routine that is watched. The debugger may have chosen another line at
+// which to go on.
 const Ins* rt_debug_line_hook(ObThis* s, const Ins* ip) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   if (s->engine.attention & attention_routines) trace_script_line(s, ip->a);
@@ -531,6 +566,7 @@ bool rt_set_pcode_to_line(ObThis* s, uint32_t line) {
   const auto* here = regions_at(verified, behind[-1]);
   const auto* there = regions_at(verified, *to);
   if (!here || !there || *here != *there) return false;
+  // Going on begins with the hook of the line's first instruction.
   for (size_t i = 0; i < code.code.size(); ++i) {
     if (code.at[i].pc * 2 != to->pc || code.code[i].label != ins_labels[ins_HOOK]) continue;
     s->debugger->jump = &code.code[i];
@@ -576,6 +612,7 @@ std::optional<RT_BREAK> ob_get_current_stack_location(ObThis* s) {
 
 // ---- Stops from outside the hook
 
+// While the debugger is asked, the session counts as idle.
 void rt_debugger_stop(ObThis* s) {
   if (s->engine.evaluating) return;
   const auto debugger = s->debugger;

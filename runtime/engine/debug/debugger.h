@@ -10,6 +10,7 @@
 
 namespace kx {
 
+// A value whose changes stop the script.
 struct RT_WATCHPOINT {
   OBDATA* node = nullptr;        // what is watched
   std::optional<uint32_t> item;  // of that array, from 0

@@ -26,6 +26,7 @@ Peer& peer() {
 
 #define ENTRY(name) reinterpret_cast<name*>(rt_remote_debug_entry(#name))
 
+// What a native returns to the script.
 int32_t answer(ObThis* s, int16_t result) {
   ot_set_return_val(s, node_integer(result));
   return 1;
@@ -45,12 +46,12 @@ std::vector<std::u16string> pieces_of(std::u16string_view name) {
 }  // namespace
 
 void* rt_remote_debug_entry(std::string_view name) {
-  Peer& p = peer();
-  const std::lock_guard lock(p.mutex);
-  if (!p.module) p.module = load_module(u"kxscr100.dll");
-  if (!p.module) return nullptr;
-  void*& entry = p.entries[std::string(name)];
-  if (!entry) entry = p.module->find(name);
+  Peer& library = peer();
+  const std::lock_guard lock(library.mutex);
+  if (!library.module) library.module = load_module(u"kxscr100.dll");
+  if (!library.module) return nullptr;
+  void*& entry = library.entries[std::string(name)];
+  if (!entry) entry = library.module->find(name);
   return entry;
 }
 
@@ -95,6 +96,7 @@ int32_t rt_tamrixdebugsetup(ObThis* s, uint32_t) {
   return answer(s, entry(s, first.c_str(), number, third.c_str(), fourth.c_str(), fifth.c_str()));
 }
 
+// Hands the names over in two lists, and stores the library's answer in the script's variable.
 int32_t rt_setselectedcomponents(ObThis* s, uint32_t) {
   const auto entry = ENTRY(dbg_SetComponents);
   if (!entry) return 0;
@@ -110,8 +112,11 @@ int32_t rt_setselectedcomponents(ObThis* s, uint32_t) {
     first.push_back(pieces.empty() ? nullptr : pieces[0].c_str());
     second.push_back(pieces.size() < 2 ? nullptr : pieces[1].c_str());
   }
+  // An empty list has no address.
+  const Text* const first_parts = count ? first.data() : nullptr;
+  const Text* const second_parts = count ? second.data() : nullptr;
   Text text = nullptr;
-  const int16_t result = entry(s, count ? first.data() : nullptr, count ? second.data() : nullptr, count, &text);
+  const int16_t result = entry(s, first_parts, second_parts, count, &text);
   if (text && target && target->is_reference()) ot_assign_ref_string(s, target->ref, text);
   return answer(s, result);
 }
@@ -119,10 +124,10 @@ int32_t rt_setselectedcomponents(ObThis* s, uint32_t) {
 int32_t rt_tamrixdebugrelease(ObThis* s, uint32_t) {
   const auto entry = ENTRY(dbg_ReleaseTamrixDebug);
   if (entry) answer(s, entry(s));
-  Peer& p = peer();
-  const std::lock_guard lock(p.mutex);
-  p.entries.clear();
-  p.module.reset();
+  Peer& library = peer();
+  const std::lock_guard lock(library.mutex);
+  library.entries.clear();
+  library.module.reset();
   return entry != nullptr;
 }
 
@@ -145,9 +150,13 @@ std::optional<RT_BREAK> rt_translateStringToBreak(ObThis* s, const NamedBreak& n
 }
 
 NamedBreak rt_translateBreakToString(ObThis* s, const RT_BREAK& place) {
-  const std::u16string class_name(ob_class_name(s, class_handle(place.group, place.type)));
-  return {class_name, place.group < s->group_table.size() ? s->group_table[place.group].name : std::u16string(),
-          place.routine, place.line, place.id};
+  NamedBreak named;
+  named.class_name = ob_class_name(s, class_handle(place.group, place.type));
+  if (place.group < s->group_table.size()) named.group_name = s->group_table[place.group].name;
+  named.routine = place.routine;
+  named.line = place.line;
+  named.id = place.id;
+  return named;
 }
 
 }  // namespace kx

@@ -34,6 +34,8 @@ Decoder::Decoder(ObThis* session, DecodedRoutine& routine, const OB_PCODE_BLK& b
     : session_(session), routine_(routine), block_(block), kind_(kind),
       hooked_(kind == Decoding::hooked || kind == Decoding::lines), verified_(verify(block)) {}
 
+// Goes through the p-code once. Instructions that no path reaches are left out, and so are those that others before
+// them have taken along.
 void Decoder::run() {
   lay_out_frame();
   emit_prologue();
@@ -49,8 +51,11 @@ void Decoder::run() {
     const auto line_before = behind_line;
     while (behind_line != block_.lines.end() && behind_line->pc <= pc_ * 2u) ++behind_line;
     const bool line_may_begin = behind_line != line_before || verified_.targets[pc_];
-    if (hooked_ && (line_may_begin || kind_ == Decoding::hooked))
-      emit(ins_HOOK, behind_line == block_.lines.begin() ? 0 : behind_line[-1].line);
+    const bool wants_hook = kind_ == Decoding::hooked || (kind_ == Decoding::lines && line_may_begin);
+    if (wants_hook) {
+      const uint32_t line = behind_line == block_.lines.begin() ? 0 : behind_line[-1].line;
+      emit(ins_HOOK, line);
+    }
     check_operands(op);
     translate(op);
     describe_result(op);
@@ -62,6 +67,7 @@ void Decoder::run() {
 
 // ---- The frame
 
+// Gives each variable a slot, and finds out how much has to be known of it.
 void Decoder::lay_out_frame() {
   const std::vector<LookupEntry>& variables = routine_.source->locals.entries;
   constexpr size_t spare_slots = 64;  // for constants, and parameters that get a variable of their own
@@ -216,7 +222,11 @@ void Decoder::begin_parameter(uint16_t number) {
   const bool decimal = node.type == type_decimal;
   const bool shaped = decimal || node.type == type_blob || node.type == type_any;
   bool gets_shape = decimal;
-  if (!node.is_array()) gets_shape = (shaped && changed_[slot]) || (decimal && node.places() != any_places);
+  if (!node.is_array()) {
+    const bool is_rounded = decimal && node.places() != any_places;
+    const bool is_stored_into = shaped && changed_[slot];
+    gets_shape = is_rounded || is_stored_into;
+  }
   if (gets_shape) emit(ins_INIT, off(slot), 0, number);
 }
 
@@ -266,6 +276,7 @@ uint16_t Decoder::own_slot(size_t index) const {
   return uint16_t(slot);
 }
 
+// Operands that lie elsewhere leave a gap, and behind a gap nothing counts.
 uint16_t Decoder::live() const {
   uint16_t slots = uint16_t(first_temp_);
   for (const Operand& operand : stack_) {
@@ -344,6 +355,7 @@ void Decoder::finish() {
   routine_.lean = std::move(code_);
 }
 
+// Enters the distances of jumps, now that each word of the p-code has its place.
 void Decoder::fix_jumps() {
   for (const Fix& fix : fixes_) {
     const int32_t distance = where_[fix.target] - int32_t(fix.at);

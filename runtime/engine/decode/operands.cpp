@@ -35,7 +35,8 @@ size_t numbers_taken(const uint16_t* op) {
     case OpFamily::arithmetic:
     case OpFamily::compare:
     case OpFamily::inline_function:
-      return info.operands || is_any_form(info) ? 0 : info.takes.size();  // an operand word is about releasing texts
+      if (info.operands || is_any_form(info)) return 0;  // an operand word is about releasing texts
+      return info.takes.size();
     case OpFamily::assign: return info.takes == "tv" && !is_any_form(info);
     case OpFamily::array: return info.name.starts_with("SM_INDEX");
     default: return 0;

@@ -32,12 +32,15 @@ bool is_sum(InsCode code) {
   return real || code >= ins_INT_TO_INT;
 }
 
+bool has_opcode(const uint16_t* op, std::initializer_list<Opcode> list) { return std::ranges::count(list, op[0]) > 0; }
+
 // Assignments with an instruction of their own can copy a structure straight into its place.
 bool can_copy_into(const Operand& target) {
   return target.where == Operand::variable || target.where == Operand::field || target.where == Operand::item;
 }
 
 // Whether a function without an object is called, and not posted. Before it lies the instruction that names its class.
+// The call's operands are the function's number, the number of arguments, and how it is called.
 bool calls_function_now(const uint16_t* op) {
   const bool is_call = opcode_info(op[0])->name.starts_with("SM_CLASS_CALL");
   return is_call && !(op[3] & call_posted) && op[-3] == SM_PUSH_FUNC_CLASS;
@@ -160,9 +163,7 @@ bool Decoder::leaves_alone(const uint16_t* op) const {
     case OpFamily::assign: return true;  // to a variable of its own: the place of any other is refused
     case OpFamily::array: return op[0] != SM_INDEX_LV && op[0] != SM_INDEX_RP;
     case OpFamily::call: return is_computation(op);
-    case OpFamily::object:
-      return op[0] == SM_DOT || op[0] == SM_DOT_DOUBLE || op[0] == SM_DOT_LONGLONG || op[0] == SM_DOT_DEC ||
-             op[0] == SM_CAT_STRING;
+    case OpFamily::object: return has_opcode(op, {SM_DOT, SM_DOT_DOUBLE, SM_DOT_LONGLONG, SM_DOT_DEC, SM_CAT_STRING});
     case OpFamily::push:
       if (op[0] != SM_PUSH_LOCAL_VAR_LV) return info.leaves != "p" && info.leaves != "r";
       // An object that only a parameter holds would end by an assignment, and its destructor run.
@@ -230,10 +231,12 @@ void Decoder::push_this() {
   Operand operand;
   operand.where = Operand::frame;
   operand.type = known_object;
-  operand.of_variable = operand.lasting = true;
+  operand.of_variable = true;
+  operand.lasting = true;
   push(operand);
 }
 
+// Nothing is emitted: whoever uses the value reads the variable's own slot.
 void Decoder::push_variable(const uint16_t* op) {
   if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
   Operand operand;
@@ -370,8 +373,8 @@ void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
 // division of longs makes the same.
 bool Decoder::divide_whole(const uint16_t* op) {
   const uint16_t* next = next_op(op);
-  const bool cut = next && (next[0] == SM_CNV_DOUBLE_TO_LONG || next[0] == SM_CNV_DOUBLE_TO_INT) && next[1] == 1;
-  if (!cut || hooked_ || !just_made(top(1))) return false;
+  if (!next || !has_opcode(next, {SM_CNV_DOUBLE_TO_LONG, SM_CNV_DOUBLE_TO_INT}) || next[1] != 1) return false;
+  if (hooked_ || !just_made(top(1))) return false;
 
   // The divisor: a constant from 1 on, without a fraction.
   const Operand& by = top();
@@ -673,6 +676,7 @@ bool Decoder::stepping_loop(const uint16_t* op, InsCode relation) {
 
 // ---- Control
 
+// The compiler ends loops with SM_JUMPTRUE, and begins all other branches with SM_JUMPFALSE.
 void Decoder::jump_if(const uint16_t* op) {
   if (op[0] == SM_JUMPTRUE) {
     const uint16_t condition = slot_of(stack_.size() - 1);
@@ -830,7 +834,8 @@ void Decoder::return_value(const uint16_t* op) {
   }
   const uint16_t slot = slot_of(stack_.size() - 1);
   const Operand& value = top();
-  if (value.type == type_decimal && (value.of_variable || value.plain) && how_it_ends()) {
+  const bool is_decimal = value.type == type_decimal && (value.of_variable || value.plain);
+  if (is_decimal && how_it_ends()) {
     emit(ins_RETURN_DECIMAL, off(slot), how_it_ends(), 1);
   } else {
     emit(return_ins(value.type), off(slot), whose_result(value), how_it_ends() != 0);
@@ -906,7 +911,8 @@ void Decoder::append(const uint16_t* assignment) {
 // `x = x + y` of any values: if x holds a text or blob, that grows in place before the sum is made.
 void Decoder::add_any(const uint16_t* op) {
   const uint16_t* next = next_op(op);
-  if (next && next[0] == SM_ASSIGN_ANY && stack_.size() == 3 && !is_word(top().type)) {
+  const bool is_assigned = next && next[0] == SM_ASSIGN_ANY && stack_.size() == 3;
+  if (is_assigned && !is_word(top().type)) {
     const bool variable = stack_[0].where == Operand::variable;
     flush(variable);
     emit(ins_APPEND_ANY, off(stack_[1].slot), off(stack_[0].slot), !variable);

@@ -125,6 +125,8 @@ void Decoder::call_event(const uint16_t* op) {
 }
 
 // A function or event of an object. Where a native may have a quick form, that is tried first.
+// The operands of `op` are the constant with the function's record (two words), the number of arguments, and how it is
+// called.
 void Decoder::call_object(const uint16_t* op) {
   const size_t arguments = op[3];
   const size_t object = stack_.size() - 1 - arguments;
@@ -192,6 +194,7 @@ void Decoder::push_place(const uint16_t* op) {
   top().kind = 'r';
 }
 
+// Which routine it is shows only when the code runs, so all arguments lie in their slots, of unknown types.
 void Decoder::call_named(size_t object) {
   for (size_t i = 0; i < stack_.size(); ++i) {
     if (i > object) take_place(i);
@@ -242,6 +245,7 @@ void Decoder::take_result(size_t drop) {
   result_call_ = -1;
 }
 
+// An argument that was only lent ends here, unless the call has taken it or it owns nothing.
 void Decoder::free_argument(const uint16_t* op) {
   Operand& argument = top(op[1] - 1);
   if (argument.where == Operand::released) return;

@@ -59,6 +59,7 @@ bool Decoder::reads_object(const Operand& value) {
   return true;
 }
 
+// The object may end with this read, if it only was the result of a call.
 void Decoder::read_field(const uint16_t* op) {
   const size_t i = stack_.size() - 2;
   const uint16_t index = field_index(top());
@@ -83,6 +84,7 @@ void Decoder::read_field(const uint16_t* op) {
   if (type == known_array) top().items = known_items(routine_.type->image[index]);
 }
 
+// The field to assign to stays a description until the value is there.
 void Decoder::field_place(const uint16_t* op) {
   const size_t i = stack_.size() - 2;
   Operand field;
@@ -296,7 +298,8 @@ uint16_t Decoder::stored_type(uint16_t assigned) const {
   const uint16_t value = stack_.back().type;
   if (is_word(target)) return target;
   const bool goes_as_integer = value == type_boolean || value == type_character;
-  return goes_as_integer && assigned == type_integer ? value : assigned;
+  if (goes_as_integer && assigned == type_integer) return value;
+  return assigned;
 }
 
 // Where the value to be stored can be read. A place for a decimal takes any number.
@@ -318,6 +321,7 @@ bool Decoder::calculates_into(uint16_t variable) {
   return true;
 }
 
+// Numbers go straight into the slot. Other values may end what the variable had, which can run scripts.
 void Decoder::assign_variable(const uint16_t* op) {
   const uint16_t variable = top(1).slot;
   const uint16_t type = number_type(op[0]);
@@ -396,6 +400,8 @@ bool Decoder::adds_to_field() {
   return true;
 }
 
+// Plain numbers have an instruction of their own. Storing other values may run scripts, so everything else on the stack
+// is settled first.
 void Decoder::assign_field(const uint16_t* op) {
   const uint16_t type = number_type(op[0]);
   const uint16_t value = value_slot(op);
@@ -502,6 +508,7 @@ bool Decoder::change_item(const uint16_t* op, InsCode ins, bool has_value) {
   return true;
 }
 
+// The variable's own slot is both operand and result.
 void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
   const uint16_t variable = top(has_value).slot;
   const uint16_t type = number_type(op[0]);
@@ -521,7 +528,8 @@ void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
     emit(is_decimal_change(op[0]) ? ins_SET_DECIMAL : ins_CHANGE, off(variable), off(value), op[0], of_variable);
   } else if (number) {
     const bool add = change == TargetChange::add;
-    emit(InsCode(add ? ins + 1 : ins - 1), off(variable), off(variable), add ? operand.value : -operand.value);
+    const InsCode add_number = InsCode(add ? ins + 1 : ins - 1);  // ADD, ADDI and SUB follow each other
+    emit(add_number, off(variable), off(variable), add ? operand.value : -operand.value);
   } else {
     emit(ins, off(variable), off(variable), has_value ? int32_t(off(value)) : step_of(op[0]));
   }

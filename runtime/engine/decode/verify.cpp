@@ -18,7 +18,9 @@ bool fits(char letter, char kind, const uint16_t* instruction) {
     case 'x': return true;
     case 'a': return kind == 'v' || kind == 'r';
     case 'l': return kind == 'p' || kind == 'i' || kind == 'r';
-    case 't': return instruction[1] ? kind == 'r' : kind == 'p' || kind == 'i';
+    case 't':
+      if (instruction[1]) return kind == 'r';
+      return kind == 'p' || kind == 'i';
     default: return letter == kind;
   }
 }
@@ -77,6 +79,8 @@ void check_operands(const uint16_t* op) {
   if (typed && !is_type(op[1])) bad(op, "names no type");
 }
 
+// Goes along all paths at once: a label is followed when a first path has reached it, and compared with every other
+// one.
 class Verifier {
  public:
   explicit Verifier(const OB_PCODE_BLK& block) : code_(block.code), lines_(block.lines) {}
@@ -201,6 +205,7 @@ class Verifier {
 
 }  // namespace
 
+// First what the instruction takes, slot for slot, then what it leaves, then the rules about the results of calls.
 void apply_stack_use(const uint16_t* op, StackState& state) {
   const OpcodeInfo& info = *opcode_info(op[0]);
   std::string_view takes = info.takes;

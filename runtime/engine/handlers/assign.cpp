@@ -62,6 +62,7 @@ bool assign_array(ObThis* s, OBDATA& target, OBDATA value) {
 
 // ---- The result of an increment or compound assignment
 
+// The new value of the target.
 template <class T>
 T combine(TargetChange change, T current, T value) {
   switch (change) {
@@ -84,7 +85,8 @@ uint64_t cut(uint64_t word, uint16_t type) {
 // Decimals are computed with other numbers, too.
 bool takes_part(const OBDATA& n) { return n.is_null() || (is_numeric(n.type) && !n.is_array() && !n.is_reference()); }
 Decimal as_decimal(const OBDATA& n) {
-  return n.type == type_decimal && !n.is_null() ? decimal_of(n) : ot_get_dec_value(n);
+  if (n.type == type_decimal && !n.is_null()) return decimal_of(n);
+  return ot_get_dec_value(n);
 }
 
 int32_t change_decimal(ObThis* s, OBDATA& target, const OBDATA& value, TargetChange change) {
@@ -101,6 +103,7 @@ int32_t change_decimal(ObThis* s, OBDATA& target, const OBDATA& value, TargetCha
   return rt_error(s, err_overflow);
 }
 
+// The result is stored in any case, also when it is too large.
 int32_t change_real(ObThis* s, OBDATA& target, const OBDATA& value, const Action& action) {
   double result;
   double largest;
@@ -287,6 +290,7 @@ static bool assign_date(OBDATA& target, Slot& value, bool of_variable) {
   return true;
 }
 
+// A null operand makes the target null, while counting leaves a null as it is.
 [[gnu::noinline]] static bool change_by_type(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode) {
   const Action& action = actions[opcode];
   if (action.stored == type_any)

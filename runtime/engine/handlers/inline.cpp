@@ -84,6 +84,7 @@ int32_t not_generated(ObThis* s, Slot*, const uint16_t* op) {
 
 enum class Pick { remainder, least, greatest };
 
+// mod, min and max of two whole numbers.
 template <class T, Pick pick, uint16_t type>
 int32_t whole_pair(ObThis* s, Slot* top, const uint16_t*) {
   OBDATA& a = top[-2].node;

@@ -13,11 +13,13 @@ const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintpt
   Frame* const inner = s->engine.frame;
   if (inner == frame) return to == next ? has_returned : to;
   const DecodedRoutine* const called = inner == frame + 1 ? inner->routine : nullptr;
-  if (!called || !called->generated || to != called->lean.code.data() || stack_address() < floor) return to;
+  if (!called || !called->generated) return to;
+  const bool begins = to == called->lean.code.data();
+  if (!begins || stack_address() < floor) return to;
   return called->generated(s, inner, inner->base, to, 0, floor);
 }
 
-// Apart, so that plain calls have no registers to save.
+// The instruction's call, as the interpreter makes it. A function apart, so that plain calls have no registers to save.
 [[gnu::noinline]] const Ins* slow_call(ObThis* s, Frame* frame, const Ins* ip, uint32_t words, uint32_t live,
                                        uintptr_t floor) {
   frame->ip = ip;

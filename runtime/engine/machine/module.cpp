@@ -10,6 +10,7 @@
 namespace kx {
 namespace {
 
+// What the modules of the process offer.
 struct Known {
   std::mutex mutex;
   std::set<const GeneratedRoutine*> modules;
@@ -36,13 +37,16 @@ void add_generated(const GeneratedRoutine* table) {
 static thread_local size_t without_function = 0;
 size_t routines_without_function() { return without_function; }
 
+// The routine's fingerprint leads to its function, whatever module that is in.
 void bind_generated(DecodedRoutine& routine) {
   const std::lock_guard lock(known().mutex);
   if (known().functions.empty()) return;
   const RoutineParts parts(routine);
   routine.generated = find_function(parts);
-  without_function += !routine.generated;
-  if (!routine.generated) return;
+  if (!routine.generated) {
+    ++without_function;
+    return;
+  }
   for (const uint32_t entry : entries_of(parts.steps)) routine.lean.code[entry].label = ins_labels[ins_MACHINE];
 }
 

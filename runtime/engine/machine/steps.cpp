@@ -24,8 +24,8 @@ InsCode code_of(const Ins& ins) {
   return codes.at(ins.label);
 }
 
-// Numbers of links and signatures are given out by each process. (The second words of instructions are never constants,
-// either.)
+// The operands that the source of a function can't contain, since each process gives out its own numbers of links and
+// signatures. (The second words of instructions are never constants, either.)
 MachineStep::Open open_operands(InsCode code) {
   switch (code) {
     case ins_GET_VARIABLE:
@@ -40,7 +40,7 @@ MachineStep::Open open_operands(InsCode code) {
   }
 }
 
-// Where a body jumps elsewhere, the loop goes on.
+// How far the instruction may jump, if it does. Where its body leads anywhere else, the loop goes on.
 std::optional<int32_t> jump_of(InsCode code, const Ins& ins) {
   if ((code >= ins_JUMP && code <= ins_JUMP_TRUE) || code == ins_GOSUB) return ins.c;
   if (code == ins_COMPUTE_ANY || code == ins_CALL_QUICK) return ins.c1;
@@ -48,7 +48,8 @@ std::optional<int32_t> jump_of(InsCode code, const Ins& ins) {
   return std::nullopt;
 }
 
-// By its label in decoded code, which MACHINE must not replace: in slow.cpp and calls/from_scripts.cpp.
+// Whether ordinary functions know the instruction by its label in decoded code, which MACHINE must not replace then.
+// They do so in slow.cpp and calls/from_scripts.cpp.
 bool is_looked_at(InsCode code) {
   switch (code) {
     case ins_CALL:
@@ -68,6 +69,7 @@ bool is_looked_at(InsCode code) {
 
 }  // namespace
 
+// The instructions, with zeros for what belongs to the process.
 static std::vector<MachineStep> steps_of(const DecodedCode& decoded) {
   std::vector<MachineStep> steps;
   for (uint32_t at = 0; at < decoded.code.size(); ++at) {
@@ -87,11 +89,13 @@ RoutineParts::RoutineParts(const DecodedRoutine& routine)
     : steps(steps_of(routine.lean)), parameters(routine.parameters) {
   const std::vector<OBDATA>& all = routine.frame.initial;
   for (size_t i = parameters; i < all.size(); ++i) {
-    const bool plain = all[i].group == no_group && (!all[i].u || is_word(known_type(all[i])));
+    const OBDATA& first = all[i];
+    const bool has_address = first.u && !is_word(known_type(first));
+    const bool plain = first.group == no_group && !has_address;
     Variable variable{!plain, 0, 0};
     if (plain) {
-      variable.word = all[i].u;
-      std::memcpy(&variable.meta, &all[i].flags, sizeof variable.meta);
+      variable.word = first.u;
+      std::memcpy(&variable.meta, &first.flags, sizeof variable.meta);
     }
     variables.push_back(variable);
   }
@@ -102,22 +106,26 @@ Fingerprint RoutineParts::fingerprint() const {
   std::vector<uint64_t> words{parameters, variables.size(), released.size()};
   for (const Variable& variable : variables) words.insert(words.end(), {variable.copied, variable.word, variable.meta});
   for (const Released& one : released) words.push_back(uint64_t(one.slot) << 16 | one.type);
-  for (const MachineStep& step : steps)
-    words.insert(words.end(), {uint64_t(step.code) << 32 | uint32_t(step.c),
-                               uint64_t(step.live) << 32 | uint32_t(step.a) << 16 | step.b});
+  for (const MachineStep& step : steps) {
+    words.push_back(uint64_t(step.code) << 32 | uint32_t(step.c));
+    words.push_back(uint64_t(step.live) << 32 | uint32_t(step.a) << 16 | step.b);
+  }
   return fingerprint_of(std::as_bytes(std::span(words)));
 }
 
 std::set<uint32_t> entries_of(const std::vector<MachineStep>& steps) {
   std::set<uint32_t> entries;
+  // The next instruction from there on that MACHINE may replace.
   const auto add = [&](uint32_t at) {
     auto step = std::ranges::lower_bound(steps, at, {}, &MachineStep::at);
     while (step != steps.end() && is_looked_at(step->code)) ++step;
     if (step != steps.end()) entries.insert(step->at);
   };
   add(0);
-  for (const MachineStep& step : steps)
-    if (step.jump && *step.jump <= 0) add(step.at + *step.jump);
+  for (const MachineStep& step : steps) {
+    const bool jumps_back = step.jump && *step.jump <= 0;
+    if (jumps_back) add(step.at + *step.jump);
+  }
   return entries;
 }
 

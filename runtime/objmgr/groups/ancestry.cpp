@@ -19,6 +19,7 @@ constexpr uint32_t missing_ancestor = 8;
 constexpr uint32_t conflicting_ancestor = 9;
 constexpr int deepest_line = 1000;
 
+// Follows the lines of ancestors of all classes in a group, and collects what is wrong with them.
 class AncestryCheck {
  public:
   explicit AncestryCheck(ObThis* s) : s_(s) {}
@@ -64,7 +65,8 @@ void AncestryCheck::check_line(const ClassPlace& type) {
 }
 
 void AncestryCheck::check(const ClassPlace& type, int depth) {
-  if (!type || type.is_system() || depth > deepest_line || validated(type)) return;
+  if (!type || type.is_system()) return;
+  if (depth > deepest_line || validated(type)) return;
   const ClassPlace ancestor = ob_get_parent_class(s_, type);
   if (ancestor && ancestor.group != type.group) check(ancestor, depth + 1);
   if (!ancestor.is_system()) {
@@ -82,6 +84,7 @@ bool ob_validate_class_ancestors(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
   AncestryCheck check(s);
   check.check(ob_find_class(s, &group, id));
   if (check.faults.empty()) return true;
+  // One error is enough for the script; the first fault is that of the topmost ancestor.
   const AncestryCheck::Fault& fault = check.faults.front();
   s->last_error = fault.conflict ? conflicting_ancestor : missing_ancestor;
   if (fault.conflict) rt_error(s, err_conflicting_ancestor, fault.type, fault.group, fault.other);
@@ -122,11 +125,12 @@ bool runs_once(ObThis* s, const OB_RUNTIME_CLASS& type, std::u16string_view even
     const SymbolTable& symbols = c->entry->modules;
     const uint16_t made = ob_looksym_reference(symbols, made_event);
     if (made != no_entry && symbols.entries[made].a & symbol_runs_life_event) ++runners;
-    script |= ob_looksym_reference(symbols, event) != no_entry;
+    if (ob_looksym_reference(symbols, event) != no_entry) script = true;
   }
   return !script || runners == 1;
 }
 
+// Raises the error for a script that can't run as it was compiled, and answers false.
 bool must_be_compiled(ObThis* s, const ClassPlace& type, std::u16string_view script) {
   rt_error_text(s, err_conflicting_function,
                 format_text(u"%s: '%s' of %s doesn't fit its changed ancestor; compile it again",
@@ -140,8 +144,10 @@ bool ob_fits_changed_ancestors(ObThis* s, const OB_RUNTIME_CLASS& type) {
   for (const OB_RUNTIME_CLASS* c = &type; c && c->group != s->typedef_group; c = c->parent) {
     const ClassPlace place{c->group, c->entry};
     const bool newer = ob_is_ancestor_group_newer(s, place);
-    const OB_PROTOTYPE* const parted = newer || c->group->parted ? parted_script(s, place) : nullptr;
-    if (parted) return must_be_compiled(s, place, prototype_name(*c->group, *parted));
+    if (newer || c->group->parted) {
+      const OB_PROTOTYPE* const parted = parted_script(s, place);
+      if (parted) return must_be_compiled(s, place, prototype_name(*c->group, *parted));
+    }
     if (!newer) continue;
     if (!runs_once(s, type, u"+constructor", u"+create")) return must_be_compiled(s, place, u"constructor");
     if (!runs_once(s, type, u"+destructor", u"+destroy")) return must_be_compiled(s, place, u"destructor");

@@ -40,7 +40,8 @@ bool ob_group_resolve_inherited(ObThis* s, OB_GROUP_DATA& group) {
     const bool is_ancestor = ancestors.contains(inherited.id);
     std::optional<QuietErrors> quiet;
     if (!is_ancestor) quiet.emplace(s);
-    if (ob_resolve_inherited_slot(s, group, *entry) || !is_ancestor) continue;
+    const bool found = ob_resolve_inherited_slot(s, group, *entry);
+    if (found || !is_ancestor) continue;
     all = false;
     const bool is_run = s->running || s->mode == SessionMode::deployed;  // the application of a program comes first
     if (is_run && !s->engine.pending_exception)
@@ -65,6 +66,7 @@ bool make_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) 
   return ob_build_instance_image(s, *type.group, type.id());
 }
 
+// A group keeps those in which its classes have ancestors, whatever becomes of them in this session.
 void keep_ancestors(ObThis* s, OB_GROUP_DATA& group) {
   for (const auto& entry : group.types.classes) {
     const OB_RUNTIME_CLASS* above = entry->runtime ? entry->runtime->parent : nullptr;
@@ -122,6 +124,7 @@ bool Completion::add(OB_GROUP_DATA& group) {
   return false;
 }
 
+// Completes all classes of a group. One that is in work already counts as sound: its classes refer to each other.
 bool Completion::finish(Member& member, int depth) {
   if (member.state != waiting) return member.state != failed;
   member.state = in_work;
@@ -143,7 +146,9 @@ bool Completion::finish(const ClassPlace& type, int depth) {
   if (depth == deepest_group || !finish(*member, depth)) return false;
   if (!type.is_object() || type.entry->runtime) return true;
   const ClassPlace ancestor = ob_get_parent_class(s_, type);
-  if (ancestor && !(ancestor.is_object() && finish(ancestor, depth + 1))) return false;
+  if (ancestor) {
+    if (!ancestor.is_object() || !finish(ancestor, depth + 1)) return false;
+  }
   if (type.entry->runtime) return true;  // a class in the ancestor's group descends from it
   const bool declared_meanwhile = !type.entry->vtable.empty();
   if (!declared_meanwhile && !make_tables(s_, type, ancestor)) return false;

@@ -31,6 +31,7 @@ std::vector<std::u16string> entries_with(const std::u16string& library, std::u16
   return names;
 }
 
+// The names of the objects in these entries.
 std::vector<std::u16string> cut(std::vector<std::u16string> entries) {
   for (std::u16string& entry : entries) entry.resize(object_name(entry).size());
   return entries;
@@ -73,9 +74,10 @@ std::vector<std::u16string> ob_get_objnames_of_class(ObThis* s, uint16_t kind) {
 }
 
 OB_CLASS_HNDL ob_classhndl_of_entry(ObThis* s, std::u16string_view library, std::u16string_view entry) {
-  const OB_GROUP_DATA* group = ob_loader_open_group(s, library, entry);
-  const GlobalSymbol* type = group ? ob_glbsym_decl_search(*group, object_name(entry), GlobalSymbol::type) : nullptr;
-  return class_handle(group ? group->id : no_group, type ? type->b : no_class);
+  const OB_GROUP_DATA* const group = ob_loader_open_group(s, library, entry);
+  if (!group) return class_handle(no_group, no_class);
+  const GlobalSymbol* const type = ob_glbsym_decl_search(*group, object_name(entry), GlobalSymbol::type);
+  return class_handle(group->id, type ? type->b : no_class);
 }
 
 }  // namespace kx

@@ -23,6 +23,7 @@ FileState FileState::of(const std::string& path) {
 
 namespace {
 
+// The absolute path of a library's file. The built-in classes have none.
 std::string file_of(std::u16string_view library) {
   if (same_name(library, builtin_library)) return to_utf8(builtin_library);
   std::error_code unknown;
@@ -92,11 +93,11 @@ GroupLoader::GroupLoader(const Names& libraries, bool common, bool machine_code)
 bool GroupLoader::serves(const Names& libraries) {
   if (!std::ranges::equal(names_, libraries, same_name)) return false;
   std::lock_guard lock(mutex);
-  const auto is_same_file = [this](const std::u16string& name) {
-    return FileState::of(file_of(name)) == FileState::of(library(name).file_path);
-  };
-  return std::ranges::all_of(libraries, is_same_file) &&
-         std::ranges::none_of(libraries_, [](const auto& library) { return library->changed(); });
+  for (const std::u16string& name : libraries)
+    if (FileState::of(file_of(name)) != FileState::of(library(name).file_path)) return false;
+  for (const std::unique_ptr<GroupLibrary>& known : libraries_)
+    if (known->changed()) return false;
+  return true;
 }
 
 GroupLibrary* GroupLoader::findLibrary(std::u16string_view path) {
@@ -136,9 +137,12 @@ void GroupLoader::take_over(GroupLoader& old) {
 std::vector<std::shared_ptr<OB_GROUP_DATA>> with_ancestors(const std::shared_ptr<OB_GROUP_DATA>& group) {
   std::vector<std::shared_ptr<OB_GROUP_DATA>> all{group};
   std::unordered_set<const OB_GROUP_DATA*> seen{group.get()};
-  for (size_t i = 0; i < all.size(); ++i)
-    for (const auto& ancestor : all[i]->ancestors)
-      if (seen.insert(ancestor.get()).second) all.push_back(ancestor);
+  for (size_t i = 0; i < all.size(); ++i) {  // the list grows meanwhile
+    for (const auto& ancestor : all[i]->ancestors) {
+      const bool is_new = seen.insert(ancestor.get()).second;
+      if (is_new) all.push_back(ancestor);
+    }
+  }
   return all;
 }
 

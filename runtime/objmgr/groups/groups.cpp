@@ -23,7 +23,8 @@ GroupSlot& group_slot(ObThis* s, uint16_t group) {
 
 namespace {
 
-// Variables may begin with objects, whose scripts run when everything is loaded and the loader is free again.
+// Holds the loader as long as groups are loaded, one within the other. Variables may begin with objects, whose scripts
+// run when everything is loaded and the loader is free again.
 class Loading {
  public:
   explicit Loading(ObThis* s) : s_(s), list_(library_list(s)), lock_(s->group_loader->mutex) { ++list_.loading; }
@@ -62,6 +63,7 @@ void make_variables(ObThis* s, OB_GROUP_DATA& group) {
   if (s->running && !application) s->liblist->fresh.push_back(group.id);
 }
 
+// Notes a group whose last steps are to come in settle().
 void arrive(ObThis* s, uint16_t group) {
   if (!std::ranges::count(s->liblist->arrived, group)) s->liblist->arrived.push_back(group);
 }
@@ -113,6 +115,7 @@ bool take_loaded(ObThis* s, const GroupInfo& info) {
   return true;
 }
 
+// Reads the group from its library. Null, with last_error, when it can't be read.
 std::shared_ptr<OB_GROUP_DATA> read(ObThis* s, const GroupInfo& info) {
   s->debug_trace.write(debug_groups, u"Loading group %s of %s", info.name, info.library->path);
   const Library* library = info.library->open();
@@ -180,8 +183,13 @@ OB_GROUP_DATA* open_entry(ObThis* s, GroupLibrary& library, std::u16string_view 
   uint16_t group = s->group_loader->find(library, entry);
   s->last_error = group_read;
   if (group < s->group_table.size() && s->group_table[group].data) return s->group_table[group].data;
-  if (const Library* file = library.open(); !file || !file->find(entry)) {
-    s->last_error = file ? group_missing : group_not_opened;
+  const Library* const file = library.open();
+  if (!file) {
+    s->last_error = group_not_opened;
+    return nullptr;
+  }
+  if (!file->find(entry)) {
+    s->last_error = group_missing;
     return nullptr;
   }
   group = s->group_loader->number(library, entry);

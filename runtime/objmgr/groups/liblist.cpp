@@ -29,9 +29,12 @@ Names with_system_library(const ObThis* s, std::span<const std::u16string> libra
 // A group stays when the new list has its library and those of its ancestors, or when somebody has locked them.
 bool stays(ObThis* s, uint16_t id, const Names& names) {
   const std::shared_ptr<OB_GROUP_DATA>& loaded = s->group_table[id].share;
-  return !loaded || std::ranges::all_of(with_ancestors(loaded), [&](const auto& group) {
-    return has_name(names, ob_get_group_lib(s, group->id)) || ob_is_group_locked(s, group->id);
-  });
+  if (!loaded) return true;
+  for (const std::shared_ptr<OB_GROUP_DATA>& group : with_ancestors(loaded)) {
+    const bool is_listed = has_name(names, ob_get_group_lib(s, group->id));
+    if (!is_listed && !ob_is_group_locked(s, group->id)) return false;
+  }
+  return true;
 }
 
 // Slot 0 stays: objects of the built-in classes need no library. The answer is whether any other group does.
@@ -83,7 +86,9 @@ LibraryNode& library_node(ObThis* s, std::u16string_view path) {
 bool ob_set_liblist(ObThis* s, std::span<const std::u16string> libraries, std::shared_ptr<GroupLoader> loader) {
   const Names names = with_system_library(s, libraries);
   const bool any_kept = s->group_loader && drop_other_groups(s, names);
-  if (!loader && !any_kept && s->mode == SessionMode::deployed) loader = GroupLoader::getLoader(names, s->native_mode);
+  // A running application shares its loader with others, unless it has kept groups, whose numbers must stay.
+  const bool may_share = !any_kept && s->mode == SessionMode::deployed;
+  if (!loader && may_share) loader = GroupLoader::getLoader(names, s->native_mode);
   if (!loader || any_kept) loader = std::make_shared<GroupLoader>(names, false);
   if (any_kept) move_groups(s, *loader);  // nobody else knows this loader
   {
@@ -100,15 +105,19 @@ bool ob_set_liblist(ObThis* s, std::span<const std::u16string> libraries, std::s
 
 bool ob_add_liblist(ObThis* s, std::span<const std::u16string> libraries) {
   if (libraries.empty()) return false;
-  for (const std::u16string& library : libraries)
-    if (LibraryNode& node = library_node(s, library); node.kind == LibraryNode::found) node.kind = LibraryNode::listed;
+  for (const std::u16string& library : libraries) {
+    LibraryNode& node = library_node(s, library);
+    if (node.kind == LibraryNode::found) node.kind = LibraryNode::listed;
+  }
   forget_links(s, nullptr);
   return true;
 }
 
 bool ob_validate_liblist(ObThis* s, std::span<const std::u16string> libraries) {
   const Names names = with_system_library(s, libraries);
-  return std::ranges::all_of(ob_get_groups_in_use(s), [&](uint16_t id) { return stays(s, id, names); });
+  for (const uint16_t id : ob_get_groups_in_use(s))
+    if (!stays(s, id, names)) return false;
+  return true;
 }
 
 std::vector<std::u16string> ob_get_liblist(const ObThis* s) {

@@ -94,9 +94,11 @@ class GroupLinker {
   bool link_one(uint16_t group);
   bool is_separate(uint16_t group) const {
     const std::u16string library = ob_get_group_lib(s_, group);
-    return std::ranges::any_of(s_->liblist->separate_libraries,
-                               [&](const std::u16string& other) { return same_name(library, other); });
+    for (const std::u16string& other : s_->liblist->separate_libraries)
+      if (same_name(library, other)) return true;
+    return false;
   }
+  // Whether the group can be read again when it is needed.
   bool can_go(uint16_t group) const {
     return s_->group_table[group].lock == GroupSlot::unlocked && !s_->liblist->making.contains(group);
   }
@@ -105,6 +107,7 @@ class GroupLinker {
   std::vector<uint16_t> waiting_;
 };
 
+// Resolves the references of one group, and notes the groups to which they lead.
 bool GroupLinker::link_one(uint16_t group) {
   const OB_GROUP_DATA* data = ob_group_data_srch(s_, group);
   if (!data) return true;  // who refers to it has been reported
@@ -116,6 +119,7 @@ bool GroupLinker::link_one(uint16_t group) {
     if (!symbol.is_resolved()) continue;
     waiting_.push_back(symbol.group);
     if (!is_separate(symbol.group)) continue;
+    // The run will look for it again.
     symbol.flags &= uint16_t(~resolution_bits);
     symbol.group = no_group;
   }
@@ -170,6 +174,7 @@ struct ProgramTable {
   std::u16string module;  // from another entry: the file beside the program that has machine code for its objects
 };
 
+// Texts end with a zero.
 std::u16string read_text(ByteReader& in) {
   std::u16string text;
   while (const char16_t c = in.get<char16_t>()) text += c;
@@ -216,10 +221,14 @@ bool number_groups(ObThis* s, std::u16string_view program, const std::vector<std
   return true;
 }
 
+// The application lies in the program, or else in one of the libraries beside it.
 OB_CLASS_HNDL find_application(ObThis* s, std::u16string_view program, const std::u16string& entry) {
+  std::u16string library(program);
   const OB_GROUP_DATA* group = ob_loader_open_group(s, program, entry);
-  const std::u16string library = group ? std::u16string(program) : ob_find_lib_of_group(s, entry);
-  if (!group && !library.empty()) group = ob_loader_open_group(s, library, entry);
+  if (!group) {
+    library = ob_find_lib_of_group(s, entry);
+    if (!library.empty()) group = ob_loader_open_group(s, library, entry);
+  }
   const uint16_t id = group ? ob_type_reference(*group, object_name(entry)) : no_class;
   if (id == no_class) {
     if (!ob_report_unusable_group(s, entry)) rt_error(s, err_no_application);
@@ -257,12 +266,14 @@ OB_CLASS_HNDL ob_init_executable(ObThis* s, std::u16string_view path) {
   s->module_path = path;
   s->trace_disabled |= !table->trace_enabled;
   std::vector<std::u16string> libraries;
-  for (const std::u16string& name : table->libraries) libraries.push_back(delivered_library(path, name));
-  s->native_mode |= !table->module.empty() || std::ranges::any_of(table->libraries, [](const std::u16string& name) {
-    return name.ends_with(u".dll");
-  });
-  if (!table->module.empty())
+  for (const std::u16string& name : table->libraries) {
+    libraries.push_back(delivered_library(path, name));
+    if (name.ends_with(u".dll")) s->native_mode = true;  // it has machine code
+  }
+  if (!table->module.empty()) {
+    s->native_mode = true;
     ob_set_program_module(s, std::u16string(path.substr(0, path.rfind(u'/') + 1)) + table->module);
+  }
   if (!open_libraries(s, path, *table, libraries)) {
     rt_error(s, err_no_library);
     return class_handle(no_group, no_class);

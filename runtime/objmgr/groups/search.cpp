@@ -13,12 +13,13 @@ namespace {
 // Applications and data-presentation objects are found by other ways.
 constexpr std::u16string_view searched[] = {u".fun", u".grp", u".men", u".str", u".udo", u".win", u".xxy"};
 
+// One search for a name, and what it has found.
 class Search {
  public:
   Search(ObThis* s, std::u16string_view name, GlobalSymbol::Kind kind) : s_(s), name_(name), kind_(kind) {
     s->last_error = group_read;
   }
-  // Whether the search is over: it was found, or its group can't be loaded.
+  // Whether the search is over: the name was found, or the group that has it can't be loaded.
   bool in_node(const LibraryNode& node);
   bool in_list();
   GlobalDeclaration result() const;
@@ -56,9 +57,11 @@ bool Search::in_application(const LibraryNode& node) {
 
 bool Search::in_groups_made_here(const LibraryNode& node) {
   if (s_->liblist->making.empty()) return false;
-  return std::ranges::any_of(extensions(), [&](std::u16string_view extension) {
-    return in_group(find_own_group(s_, *node.library, std::u16string(name_).append(extension)));
-  });
+  for (const std::u16string_view extension : extensions()) {
+    const std::u16string entry = std::u16string(name_).append(extension);
+    if (in_group(find_own_group(s_, *node.library, entry))) return true;
+  }
+  return false;
 }
 
 bool Search::in_entries(const LibraryNode& node) {
@@ -78,9 +81,11 @@ bool Search::in_node(const LibraryNode& node) {
 
 // Without a library list there are only the groups that somebody put into the session.
 bool Search::among_own_groups() {
-  return std::ranges::any_of(s_->group_table, [this](const GroupSlot& slot) {
-    return slot.data && slot.data != s_->typedef_group && in_group(slot.data);
-  });
+  for (const GroupSlot& slot : s_->group_table) {
+    if (!slot.data || slot.data == s_->typedef_group) continue;
+    if (in_group(slot.data)) return true;
+  }
+  return false;
 }
 
 bool Search::in_list() {
@@ -140,8 +145,10 @@ std::u16string ob_find_lib_of_group(ObThis* s, std::u16string_view entry) {
 
 uint16_t ob_group_reference(ObThis* s, std::u16string_view library, std::u16string_view name, uint16_t system_class) {
   const std::u16string entry = ob_get_qualified_name(name, system_class);
-  const std::u16string found = library.empty() ? ob_find_lib_of_group(s, entry) : std::u16string(library);
-  const OB_GROUP_DATA* group = found.empty() ? nullptr : ob_loader_open_group(s, found, entry);
+  std::u16string found(library);
+  if (found.empty()) found = ob_find_lib_of_group(s, entry);
+  if (found.empty()) return no_group;
+  const OB_GROUP_DATA* const group = ob_loader_open_group(s, found, entry);
   return group ? group->id : no_group;
 }
 

@@ -20,6 +20,7 @@
 
 namespace kx {
 
+// Marks objects, and from them what they refer to.
 class Marker {
  public:
   explicit Marker(ObThis* s) : session_(s), traced_(s->debug_trace.on(debug_marks)) {
@@ -155,8 +156,8 @@ void mark_all(ObThis* s, Marker& marker) {
     });
 }
 
-// From here on a mark means that the object is to go. One that is made meanwhile, perhaps in the same place, has none.
-// Those for which there is no room go another time.
+// Lists the objects without a mark, and turns the marks round: from here on one means that the object is to go. One
+// that is made meanwhile, perhaps in the same place, has none. Objects for which the list has no room go another time.
 std::vector<OB_OBJECT_LOCAL*> condemn(ObThis* s) {
   std::vector<OB_OBJECT_LOCAL*> garbage;
   bool is_short = false;
@@ -173,6 +174,7 @@ std::vector<OB_OBJECT_LOCAL*> condemn(ObThis* s) {
 
 // ---- Groups
 
+// Marks groups that are needed, and those that they need.
 class GroupMarker {
  public:
   explicit GroupMarker(ObThis* s) : session_(s) {
@@ -188,8 +190,9 @@ class GroupMarker {
       if (slot.used) continue;
       slot.used = true;
       for (const GlobalSymbol& g : slot.globals) {
-        const bool needed = g.kind() == GlobalSymbol::function || (g.kind() == GlobalSymbol::type && !g.level());
-        if (g.is_reference() && g.is_resolved() && needed) waiting_.push_back(g.group);
+        if (!g.is_reference() || !g.is_resolved()) continue;
+        const bool is_outer_type = g.kind() == GlobalSymbol::type && !g.level();
+        if (g.kind() == GlobalSymbol::function || is_outer_type) waiting_.push_back(g.group);
       }
       if (!slot.data) continue;
       for (const auto& ancestor : slot.data->ancestors) waiting_.push_back(ancestor->id);
@@ -214,7 +217,8 @@ void collect_groups(ObThis* s) {
   for (uint16_t id = 0; id < s->group_table.size(); ++id) {
     const GroupSlot& slot = s->group_table[id];
     if (!slot.data) continue;
-    if (slot.lock != GroupSlot::unlocked || !slot.shared.empty() || declares_structure(s, *slot.data)) marker.mark(id);
+    const bool has_variables = !slot.shared.empty();
+    if (slot.lock != GroupSlot::unlocked || has_variables || declares_structure(s, *slot.data)) marker.mark(id);
   }
   for (uint16_t id = 0; id < s->group_table.size(); ++id) {
     const GroupSlot& slot = s->group_table[id];
@@ -250,9 +254,12 @@ bool is_search_due(ObThis* s) {
   const uint32_t count = count_instances(s);
   last.left = std::min(last.left, count);
   if (!last.needed && count <= last.left) return false;
-  return tick_count() - last.end >= pause * last.duration || count / 2 >= last.left;
+  const bool has_paused = tick_count() - last.end >= pause * last.duration;
+  const bool has_doubled = count / 2 >= last.left;
+  return has_paused || has_doubled;
 }
 
+// One search for rings. The destructors of what is found may do anything, also make objects.
 void end_unreachable_objects(ObThis* s) {
   const TraceSpan traced(s, Activity::collect);
   const uint32_t start = tick_count();
@@ -329,9 +336,10 @@ bool ob_lock_group_readwrite(ObThis* s, uint16_t group) {
 }
 
 bool ob_unlock_group_readlock(ObThis* s, uint16_t group) {
-  GroupSlot* slot = slot_of(s, group);
+  GroupSlot* const slot = slot_of(s, group);
   if (!slot || !ob_is_group_locked(s, group)) return false;
-  if (!--slot->lock_count) slot->lock = GroupSlot::unlocked;
+  --slot->lock_count;
+  if (slot->lock_count == 0) slot->lock = GroupSlot::unlocked;
   return true;
 }
 

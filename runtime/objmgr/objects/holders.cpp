@@ -33,6 +33,7 @@ OBDATA* result_with(ObThis* s, const OB_OBJECT_BASE* object) {
 
 struct HolderList::Index : std::unordered_map<const OBDATA*, uint32_t> {};
 
+// Two holders lie in the list itself. More have memory of their own, and many also an index by their places.
 void HolderList::add_to_many(const Holder& holder) {
   constexpr uint32_t smallest = 5;
   constexpr uint32_t indexed_from = 32;
@@ -59,6 +60,7 @@ void HolderList::add_to_many(const Holder& holder) {
   }
 }
 
+// The last holder takes the place of the one that goes. A holder without a place: it wasn't there.
 Holder HolderList::remove_from_many(const OBDATA* place) {
   Many& m = *many();
   uint64_t* const all = m.all();
@@ -74,11 +76,12 @@ Holder HolderList::remove_from_many(const OBDATA* place) {
     m.index->erase(found);
   }
   const Holder holder = unpack(all[at]);
-  if (at != --m.count) {
+  --m.count;
+  if (at != m.count) {
     all[at] = all[m.count];
     if (m.index) (*m.index)[unpack(all[at]).place] = at;
   }
-  if (!m.count) clear();  // not before: it may grow again
+  if (m.count == 0) clear();  // not before: it may grow again
   return holder;
 }
 
@@ -116,6 +119,7 @@ int32_t OB_OBJECT_BASE::removeHolder(OBDATA* place) {
   return 0;
 }
 
+// Empties all places that refer to the object.
 void OB_OBJECT_BASE::releaseHolders() {
   const HolderList listed = std::move(holders);
   listed.each([this](const Holder& h) {
@@ -126,6 +130,7 @@ void OB_OBJECT_BASE::releaseHolders() {
   holder_count = counted_holders = 0;
 }
 
+// All places that refer to the object refer to the other one from now on.
 void OB_OBJECT_BASE::moveHolders(OB_OBJECT_BASE* target) {
   const HolderList listed = std::move(holders);
   listed.each([target](const Holder& h) {
@@ -188,6 +193,7 @@ bool ob_rtinst_in_use(ObThis* s, const OB_OBJECT_BASE* object) {
 
 namespace {
 
+// Ends an object that nobody holds. One of a silent class needs no more than its memory back.
 void end_object(OB_OBJECT_BASE* object) {
   if (!object->type->silent || object->holders) {
     object->stacked = false;  // nobody looks at it, or it would be in use
@@ -218,7 +224,8 @@ void ob_let_go(ObThis* s, OB_OBJECT_BASE* object) {
   while (o.ending == 1 && !o.waiting_to_end.empty()) {
     object = o.waiting_to_end.back();
     o.waiting_to_end.pop_back();
-    if (!--object->holder_count && object->live && !ob_rtinst_in_use(s, object)) end_object(object);
+    --object->holder_count;  // that of the list
+    if (object->holder_count == 0 && object->live && !ob_rtinst_in_use(s, object)) end_object(object);
   }
   --o.ending;
 }

@@ -56,6 +56,7 @@ bool is_light(const SessionClass& type) {
   return is_silent(type) && std::ranges::none_of(type.shared->entry->image, needs_own_value);
 }
 
+// Notes what the interpreter may do by itself with instances of the class.
 void review(const ObThis* s, SessionClass& type) {
   const std::vector<OBDATA>& image = type.shared->entry->image;
   type.silent = !traces_objects(s) && is_silent(type);
@@ -82,10 +83,12 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   }
   OB_RUNTIME_CLASS* shared = ob_get_runtime_class(s, group, class_id);
   if (!shared) return nullptr;
+  // The number may stand for a class of another group, which the session knows already.
   const size_t index = class_index(shared->id);
   if (const auto& known = s->group_table[shared->group->id].classes; index < known.size() && known[index])
     return known[index].get();
   if (!ob_fits_changed_ancestors(s, *shared)) return nullptr;
+
   std::vector<std::unique_ptr<SessionClass>>& classes = s->group_table[shared->group->id].classes;
   if (index >= classes.size()) classes.resize(index + 1);
   classes[index] = std::make_unique<SessionClass>();
@@ -121,6 +124,7 @@ void add_slab(ObThis* s, SessionClass& type) {
   }
 }
 
+// The pointer is only looked at when it leads to the beginning of an instance's memory.
 bool ob_instance_exists(const ObThis* s, const OB_OBJECT_BASE* object) {
   const uintptr_t address = reinterpret_cast<uintptr_t>(object);
   const auto is_in = [&](const SessionClass& type) {
@@ -131,13 +135,15 @@ bool ob_instance_exists(const ObThis* s, const OB_OBJECT_BASE* object) {
     }
     return false;
   };
-  return std::ranges::any_of(s->group_table, [&](const GroupSlot& slot) {
-    return std::ranges::any_of(slot.classes, [&](const auto& type) { return type && is_in(*type); });
-  });
+  for (const GroupSlot& slot : s->group_table)
+    for (const std::unique_ptr<SessionClass>& type : slot.classes)
+      if (type && is_in(*type)) return true;
+  return false;
 }
 
 // ---- Creating
 
+// Scripts make objects of the same few classes all the time, so the last ones are remembered by their handles.
 OB_OBJECT_BASE* ob_create_object(ObThis* s, OB_CLASS_HNDL type) {
   const bool complete = handle_group(type) != no_group;  // else it depends on the group whose script runs
   const size_t own_place = handle_class(type) + size_t(handle_group(type));  // most groups have one class
@@ -157,6 +163,7 @@ static ClassPlace ot_find_new_class(ObThis* s, const ClassPlace& from, std::u16s
   return ob_find_class(s, name);
 }
 
+// Raises an error when there is no such class, or when it is that of a structure.
 static SessionClass* find_class_to_create(ObThis* s, OB_OBJECT_BASE* near, std::u16string_view class_name) {
   const ClassPlace place = ot_find_new_class(s, ob_get_obinst_class_hndl(near), to_lower(class_name));
   if (!place.is_object()) {
@@ -192,7 +199,10 @@ namespace {
 // The class's first values have no objects, so structures in an array are made now.
 void copy_array(ObThis* s, OBDATA& field) {
   ot_copy_data_node(s, field);
-  if (!field.array || !field.array->empty.is_object() || !(field.array->empty.flags & flag_autoinstantiate)) return;
+  if (!field.array) return;
+  const OBDATA& item = field.array->empty;
+  const bool has_structures = item.is_object() && item.flags & flag_autoinstantiate;
+  if (!has_structures) return;
   for (uint32_t i = 0; i < field.array->count; ++i) ot_init_var_node(s, *field.array->at(i));
 }
 
@@ -200,6 +210,7 @@ void copy_array(ObThis* s, OBDATA& field) {
 // itself as a field can't be made.
 bool init_fields(ObThis* s, OB_OBJECT_LOCAL* o) {
   const OB_RUNTIME_CLASS& type = *o->type->shared;
+  // The classes whose fields are being made, one within the other.
   std::vector<const OB_RUNTIME_CLASS*>& list = s->objects.creation_list;
   if (std::find(list.begin(), list.end(), &type) != list.end()) {
     rt_error(s, err_circular, list.front()->name);
@@ -239,7 +250,7 @@ void set_menu_owner(ObThis* s, OB_OBJECT_LOCAL* menu) {
     ot_assign_lvalue_obinst(s, menu->fields()[ids::menu::parentwindow], owner);
 }
 
-// A pending exception would end the script at once, so it waits.
+// Runs the script with which an object begins or ends. A pending exception would end that at once, so it waits.
 int32_t run_life_event(OB_OBJECT_LOCAL* o, uint16_t slot) {
   EngineState& e = o->session->engine;
   OB_OBJECT_BASE* const waiting = std::exchange(e.pending_exception, nullptr);
@@ -249,7 +260,8 @@ int32_t run_life_event(OB_OBJECT_LOCAL* o, uint16_t slot) {
   ot_free_out_node(o->session, nothing);
   if (!waiting) return status;
   --waiting->holder_count;
-  if (OB_OBJECT_BASE* newer = std::exchange(e.pending_exception, waiting)) ob_let_go(o->session, newer);
+  OB_OBJECT_BASE* const newer = std::exchange(e.pending_exception, waiting);
+  if (newer) ob_let_go(o->session, newer);
   return status;
 }
 
@@ -266,6 +278,7 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
   if (type.menu && s->running) set_menu_owner(s, o);
   o->no_destructor = false;
   if (s->engine.halt_flag() || !has_script(*type.shared->entry, ids::fluxobject::event::create)) return true;
+
   const KeptValue kept(s, o);
   const int32_t status = run_life_event(o, ids::fluxobject::event::create);
   if (!kept.value.object) {  // it has destroyed itself
@@ -331,6 +344,9 @@ OB_OBJECT_BASE* OB_OBJECT_LOCAL::copy() {
     outer->emplace_back(made, this);
     return made;
   }
+
+  // The copy that was asked for fills them all. Copying a field leads back here for a structure in it, which then only
+  // joins the list.
   struct Outermost {
     Unfilled inner;
     Outermost() { outer = &inner; }
@@ -376,6 +392,8 @@ void destroy_inner_objects(OB_OBJECT_LOCAL& outer) {
 
 }  // namespace
 
+// The destructor comes first, then the inner objects. After that nobody refers to the object any more, and its fields
+// and memory can go.
 int32_t OB_OBJECT_LOCAL::destroy(bool) {
   if (!live) return call_failed;
   ObThis* const s = session;

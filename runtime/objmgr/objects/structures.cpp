@@ -23,6 +23,7 @@ uint32_t kind_of(const OBDATA& n) {
   return kind;
 }
 
+// A value for another field. A text is shared.
 inline OBDATA own_copy(ObThis* s, OBDATA from) {
   if (!from.u || !held_by_pointer(from.type)) return from;
   if (from.mark == mark_borrowed && from.type != type_decimal) return from;  // a first value, which the class has
@@ -56,6 +57,7 @@ bool is_replaceable(const OB_OBJECT_BASE* to, const OB_OBJECT_BASE* from, int32_
   return true;
 }
 
+// Sorts spend much of their time here, so the plain fields come first: equal ones, then those that own nothing.
 void replace_fields(ObThis* s, OB_OBJECT_LOCAL& to, const OB_OBJECT_LOCAL& from) {
   OBDATA* field = to.fields();
   const OBDATA* value = from.fields();

@@ -66,6 +66,7 @@ int32_t FN_DispatchHandler::pumpOneMessage(bool& got_message, bool& stop) {
 
 bool FN_DispatchHandler::isDone() const { return done_ && (session->engine.halt_flag() || done_()); }
 
+// An application that would wait for ever ends with a failure instead.
 void FN_DispatchHandler::beforeWait() {
   if (!done_ || !is_stranded(session)) return;
   std::fputs("windows are open, but there is no display\n", stderr);
@@ -112,10 +113,11 @@ void end_when_done(ObThis* s) {
   if (s->engine.halt_flag()) s->request_queue->cancelAll();
 }
 
+// What a turn of the loop has come to.
 struct Pass {
   int32_t result = queue_done;
-  bool more = true;
-  bool exit = false;
+  bool more = true;   // there may be something to do at once
+  bool exit = false;  // the thread was asked to quit: only requests that wait already are done
 };
 
 // A step of the session's work, for those who watch whether it gets on. What runs within one counts as a part of it.
@@ -190,7 +192,10 @@ int32_t ob_run_dispatch_loop(ObThis* s, bool local_only, bool exit_on_idle) {
       if (!pass.more && !pass.exit && !handler->isDone()) handler->beforeWait();
       if (handler->isDone() && (s->engine.halt_flag() || !s->request_queue->hasRequests(mode))) break;
     }
-    if (!pass.more && (pass.exit || exit_on_idle || !s->request_queue->wait(mode))) break;
+    if (!pass.more) {
+      if (pass.exit || exit_on_idle) break;
+      if (!s->request_queue->wait(mode)) break;
+    }
     pass = executeOneRequest(s, mode, true, pass.exit);
   } while (pass.result >= 0);
   s->request_queue->setInOwnLoop(outer);
@@ -293,11 +298,13 @@ std::vector<SessionThread>& session_threads() {
   return *all;
 }
 
+// The whole life of such a thread: it serves the session until the queue is closed and empty.
 void ob_start_of_separate_thread(ObThis* s, std::atomic<bool>& ending) {
   s->on_own_thread = true;
   rt_add_task(s);
-  do FN_DoMessageLoop(s);
-  while (!s->request_queue->isClosed() || s->request_queue->hasRequests(ObRequestQueue::everything));
+  do {
+    FN_DoMessageLoop(s);
+  } while (!s->request_queue->isClosed() || s->request_queue->hasRequests(ObRequestQueue::everything));
   const bool destroy = s->delete_on_exit;
   const std::shared_ptr<Event> ended = s->request_queue->shutDownDone();
   s->on_own_thread = false;

@@ -38,6 +38,7 @@ constexpr int text_of_object = 20107;
 
 // ---- The error
 
+// Scripts read these texts, also those for an error that lies outside of scripts.
 void fill_place(ObThis* s, ErrorStruct& e, const std::optional<CodePlace>& place) {
   e.session = s;
   e.line = place ? place->line : 0;
@@ -78,6 +79,7 @@ OB_OBJECT_BASE* create_object(ObThis* s, const ErrorStruct& e, std::u16string_vi
   return object;
 }
 
+// The exception object for an error; null when it can't be made.
 OB_OBJECT_BASE* create_exception(ObThis* s, const ErrorStruct& e, std::u16string_view class_name) {
   OB_OBJECT_BASE* const object = create_object(s, e, class_name);
   if (!object) return nullptr;
@@ -138,6 +140,7 @@ void rt_error_message_box(ObThis* s, std::u16string_view text, std::u16string_vi
 
 // ---- Texts
 
+// The text, followed by the line, routine and object in which it has happened.
 static std::u16string with_place(std::u16string_view text, const std::optional<CodePlace>& place, uint16_t line) {
   std::u16string result(text);
   if (!place || !place->group || !place->type) return result;
@@ -213,9 +216,11 @@ bool is_runtime_error(ObThis* s, OB_OBJECT_BASE& exception) {
   return object_is_a(s, &exception, class_handle(s->typedef_group_id, ids::type::runtimeerror));
 }
 
+// Where a script has thrown the exception. Only the last place is known.
 std::optional<CodePlace> place_of_throw(ObThis* s, const OB_OBJECT_BASE* exception) {
   const ThrowPlace& thrown = s->engine.thrown;
-  const ClassPlace type = thrown.exception == exception ? ob_find_class(s, thrown.type) : ClassPlace();
+  if (thrown.exception != exception) return {};
+  const ClassPlace type = ob_find_class(s, thrown.type);
   if (!type || thrown.prototype >= type.entry->prototypes.size()) return {};
   const OB_PROTOTYPE& p = type.entry->prototypes[thrown.prototype];
   const auto routine = uint16_t(p.routine & 0x7FFF);  // without the bit that says: event
@@ -283,6 +288,7 @@ void fill_global_error(ObThis* s, const ErrorStruct& e) {
   ob_set_int_field(error, ids::error::line, int16_t(e.line));
 }
 
+// The error that has ended the run.
 struct EndingError : FeatureState {
   ErrorStruct error;
 };
@@ -324,12 +330,14 @@ ErrorStruct rt_take_exception(ObThis* s) {
 
 ErrorStruct rt_ending_error(ObThis* s) { return state_of<EndingError>(s).error; }
 
+// The application's event `systemerror` gets the error, unless it has itself failed. Otherwise the run ends.
 void rt_handle_uncaught_exception(ObThis* s) {
   EngineState& engine = s->engine;
   const ErrorStruct e = rt_take_exception(s);
+  const bool may_tell = !is_fatal(e) && !engine.in_error_event;
   if (engine.outside_call) {
     if (s->mode != SessionMode::idle && s->mode != SessionMode::no_scripts) end_run(s, e);
-  } else if (!is_fatal(e) && !engine.in_error_event && has_systemerror_script(s)) {
+  } else if (may_tell && has_systemerror_script(s)) {
     engine.in_error_event = true;
     fill_global_error(s, e);
     run_systemerror(s);

@@ -19,6 +19,7 @@
 namespace kx {
 namespace {
 
+// Runs an event whose script was found before, without looking for it again.
 CallResult run_known_event(ObThis* s, OB_OBJECT_BASE* object, const KnownEvent& known) {
   auto arguments = known.arguments;
   Slot result;
@@ -138,9 +139,10 @@ bool fnResolveEventId(ObThis* s, FN_EventRequest& request, OB_OBJECT_BASE* objec
 // What triggerevent answers.
 OBDATA event_outcome(bool ran) { return node_integer(ran ? 1 : -1); }
 
+// What the arguments of the native have come to: a request, a null argument, or an event that the object hasn't got.
 enum class Built { request, null, unknown };
 
-// Reads the arguments of the native.
+// Reads the arguments of the native: an event, a number, and a number or text.
 Built fnBuildEventRequest(ObThis* s, uint32_t count, std::shared_ptr<FN_EventRequest>& request) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const OBDATA* event = ot_get_next_evaled_arg(s);
@@ -150,15 +152,16 @@ Built fnBuildEventRequest(ObThis* s, uint32_t count, std::shared_ptr<FN_EventReq
     bool null = false;
     request->has_arguments = true;
     request->word_argument = ot_get_longarg(s, null);
-    const OBDATA* last = null ? nullptr : ot_get_next_evaled_arg(s);
-    if (null || (last && last->is_null())) return Built::null;
+    if (null) return Built::null;
+    const OBDATA* const last = ot_get_next_evaled_arg(s);
+    if (last && last->is_null()) return Built::null;
     if (last && last->type == type_string) request->set_text(text_of(*last));
     else if (last) request->long_argument = ot_get_long_value(*last);
   }
   return fnResolveEventId(s, *request, object, *event) ? Built::request : Built::unknown;
 }
 
-// The same event for each page of a tab control that has it. Nothing when an argument is null.
+// A request for each page of a tab control that has the event. Nothing when an argument is null.
 std::optional<std::vector<std::shared_ptr<FN_EventRequest>>> requests_for_pages(ObThis* s, uint32_t count) {
   OB_OBJECT_BASE* const tab = ot_get_curr_obinst_expr(s);
   std::shared_ptr<FN_EventRequest> request;
@@ -195,7 +198,10 @@ int32_t fnTCTabTriggerEvent(ObThis* s, uint32_t count) {
     return 1;
   }
   bool ran = false;
-  for (const auto& request : *requests) ran |= !s->engine.pending_exception && request->FN_RunEventNow() == call_done;
+  for (const auto& request : *requests) {
+    if (s->engine.pending_exception) break;
+    if (request->FN_RunEventNow() == call_done) ran = true;
+  }
   ot_set_return_val(s, event_outcome(ran));
   return 1;
 }
@@ -225,11 +231,16 @@ int32_t fnPostEvent(ObThis* s, uint32_t count) {
   } else {
     built = fnBuildEventRequest(s, count, request);
   }
-  if (built == Built::null) ot_set_null_return_val(s, type_boolean);
-  else ot_set_return_val(s, node_boolean(built == Built::request && ob_add_request(s, request) >= 0));
+  if (built == Built::null) {
+    ot_set_null_return_val(s, type_boolean);
+    return 1;
+  }
+  const bool queued = built == Built::request && ob_add_request(s, request) >= 0;
+  ot_set_return_val(s, node_boolean(queued));
   return 1;
 }
 
+// Sessions that build or report something run no scripts.
 static bool runs_events(const ObThis* s) {
   switch (s->mode) {
     case SessionMode::building:
@@ -257,8 +268,12 @@ int32_t fnTriggerEvent(ObThis* s, uint32_t count) {
   }
   std::shared_ptr<FN_EventRequest> request;
   const Built built = fnBuildEventRequest(s, count, request);
-  if (built == Built::null) ot_set_null_return_val(s, type_integer);
-  else ot_set_return_val(s, event_outcome(built == Built::request && request->FN_RunEventNow() == call_done));
+  if (built == Built::null) {
+    ot_set_null_return_val(s, type_integer);
+    return 1;
+  }
+  const bool ran = built == Built::request && request->FN_RunEventNow() == call_done;
+  ot_set_return_val(s, event_outcome(ran));
   return 1;
 }
 

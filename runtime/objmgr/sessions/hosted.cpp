@@ -17,6 +17,7 @@ constexpr size_t most_helpers = 10;
 constexpr uint32_t plugin_restrictions = ~no_printing;
 constexpr CallOptions as_event{.is_event = true};
 
+// An application that this process has started beside its host.
 struct Helper {
   std::u16string name;
   ObThis* runtime;
@@ -28,6 +29,7 @@ std::vector<Helper>& helpers() {
   return *all;
 }
 
+// Brings the helper's window to the top. Null when none of that name has a window.
 ObThis* raise_running_helper(std::u16string_view name) {
   const std::lock_guard lock(helpers_guard);
   for (const Helper& helper : helpers()) {
@@ -60,7 +62,7 @@ ObThis* FN_RunHelperApp(const RuntimeOptions& options, std::u16string_view comma
   ObThis* const s = FN_RuntimeCreate(options);
   if (!s) return nullptr;
   s->app_info->commandLine = command_line;
-  s->owner_thread = 0;
+  s->owner_thread = 0;  // the new thread takes it
   ob_add_request(s, create_posted_call_info(s, {FN_GetApplicationObInst(s), {}}, ids::application::event::open,
                                             {s, {node_string(s, command_line)}}, as_event));
   std::unique_lock lock(helpers_guard);
@@ -78,7 +80,7 @@ ObThis* FN_RunHelperApp(const RuntimeOptions& options, std::u16string_view comma
 void FN_TerminateHelperApps() {
   std::unique_lock lock(helpers_guard);
   const std::vector<Helper> ending = std::exchange(helpers(), {});
-  lock.unlock();
+  lock.unlock();  // the helpers that are waited for may want it
   for (const Helper& helper : ending) ob_deactivate_session(helper.runtime, true);
 }
 

@@ -15,7 +15,8 @@
 namespace kx {
 namespace {
 
-// Takes its turn behind what other sessions have posted.
+// Work for a session's thread, which takes its turn behind what other sessions have posted. It is also done when the
+// queue is emptied.
 class Errand final : public ObRequest {
  public:
   explicit Errand(std::function<void(ObThis*)> work) : work_(std::move(work)) {}
@@ -38,8 +39,10 @@ TypeReference::TypeReference(ObThis* s, OB_CLASS_HNDL type) : loader(s->group_lo
 }
 
 ClassPlace TypeReference::find(ObThis* s) const {
-  const ClassPlace same = loader == s->group_loader.get() ? ob_find_class(s, handle) : ClassPlace();
-  if (same && same.name() == name) return same;
+  if (loader == s->group_loader.get()) {
+    const ClassPlace same = ob_find_class(s, handle);
+    if (same && same.name() == name) return same;
+  }
   return ob_find_class(s, name);
 }
 
@@ -96,10 +99,11 @@ bool ObSession::hurry() {
   const std::lock_guard lock(mutex_);
   hurried_ = true;
   const uint32_t step = steps_;
-  const bool same = step == seen_step_;
+  const bool is_same = step == seen_step_;
   seen_step_ = step;
   const bool runs = step % 2 != 0;
-  if (!session_ || !runs || !same) return true;
+  const bool hangs = runs && is_same;
+  if (!session_ || !hangs) return true;
   if (halted_) return false;
   halted_ = true;
   ob_halt_call(session_);
@@ -111,6 +115,7 @@ void ob_halt_call(ObThis* s) {
   s->request_queue->abortWaits();
 }
 
+// A step that hurry() has halted is over, so the session goes on.
 void ObSession::endStep() {
   ++steps_;
   if (!hurried_) return;
@@ -145,8 +150,10 @@ SessionLinks::~SessionLinks() {
 std::shared_ptr<ObExport> ObSession::getObjectWrapper(OB_OBJECT_BASE& object) {
   uint32_t& stamp = stamps_[&object];
   if (findObject(stamp) != &object) {  // it is new, perhaps in the place of one that was destroyed
-    do stamp = ++last_stamp_;
-    while (!stamp || wrappers_.contains(stamp));
+    do {
+      ++last_stamp_;
+    } while (last_stamp_ == 0 || wrappers_.contains(last_stamp_));
+    stamp = last_stamp_;
     wrappers_[stamp].address = &object;
     ob_insert_outside_ref(own_, &wrappers_[stamp].holder, &object);
   }
@@ -187,9 +194,11 @@ void ObSession::releaseUnused() {
     std::lock_guard lock(mutex_);
     stamps.swap(unused_);
   }
-  for (const uint32_t stamp : stamps)
-    if (const auto found = wrappers_.find(stamp); found != wrappers_.end() && found->second.shared.expired())
-      release(stamp);
+  for (const uint32_t stamp : stamps) {
+    const auto found = wrappers_.find(stamp);
+    const bool is_unused = found != wrappers_.end() && found->second.shared.expired();  // nobody has got it anew
+    if (is_unused) release(stamp);
+  }
 }
 
 // The object's destructor may export others.
@@ -270,11 +279,13 @@ std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker, ObSession:
   if (!s) return nullptr;
   s->plugin = asker->plugin;
   s->delete_on_exit = true;
-  if (const std::shared_ptr<ObSession> early = s->links->session_object) {  // made for this thread by those scripts
+  // Scripts that ran as the runtime was made may have made the session known, but as one of this thread.
+  if (const std::shared_ptr<ObSession> early = s->links->session_object) {
     early->detach();
     early->releaseAll();
     s->owner_thread = 0;
   }
+
   const auto session = std::make_shared<ObSession>(s, purpose);
   s->links->session_object = session;
   Running started{session, {}};
@@ -291,7 +302,7 @@ std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker, ObSession:
     }
     lock.unlock();
   }
-  const ThreadBinding binding(s);
+  const ThreadBinding binding(s);  // the application is ending, or there are no more threads
   FN_RuntimeDestroy(s);
   return nullptr;
 }
@@ -309,7 +320,8 @@ bool catch_up(const std::vector<ObSession*>& sessions) {
   for (ObSession* session : sessions) {
     const auto finished = std::make_shared<std::promise<void>>();
     const std::future<void> then = finished->get_future();
-    if (session->addRequest(std::make_shared<Errand>([finished](ObThis*) { finished->set_value(); })) < 0) continue;
+    const auto last = std::make_shared<Errand>([finished](ObThis*) { finished->set_value(); });
+    if (session->addRequest(last) < 0) continue;  // it has ended
     ++expected;
     then.wait();
   }
@@ -346,16 +358,18 @@ void ObProcessMgr::shutdown() {
     running.swap(sessions_);
     for (const Running& r : running) last_.push_back(r.session);
   }
+
   std::vector<ObSession*> sessions;
   for (const Running& r : running) sessions.push_back(r.session.get());
   for (ObSession* session : sessions) session->refuseLocalPosts();
   for (int round = 0; round < most_rounds; ++round)
     if (catch_up(sessions)) break;
   for (ObSession* session : sessions) session->shutdown();
-  running.clear();
+  running.clear();  // joins their threads
   std::lock_guard lock(mutex_);
   last_.clear();
-  closing_ = ending_ = false;
+  closing_ = false;
+  ending_ = false;
   main_.reset();
 }
 
@@ -397,7 +411,8 @@ std::shared_ptr<ObExport> ObProcessMgr::findShared(std::u16string_view name) {
 bool ObProcessMgr::addShared(std::u16string_view name, std::u16string_view class_name,
                              const std::shared_ptr<ObExport>& object) {
   std::lock_guard lock(mutex_);
-  return !closing_ && shared_.try_emplace(std::u16string(name), Shared{std::u16string(class_name), object}).second;
+  if (closing_) return false;
+  return shared_.try_emplace(std::u16string(name), Shared{std::u16string(class_name), object}).second;
 }
 
 bool ObProcessMgr::removeShared(std::u16string_view name) {

@@ -13,6 +13,7 @@
 
 namespace kx {
 
+// The connection over which the request has come; null: it is from this process.
 static const void* link_of(const ObRequest& request) {
   const auto* const outside = dynamic_cast<const ObOutsideRequest*>(&request);
   return outside ? outside->link : nullptr;
@@ -44,8 +45,8 @@ int32_t ObRequestQueue::addRequest(RequestPtr request) {
   return status;
 }
 
-// For the innermost caller that waits for it. The lock is held, so a reply that nobody wants stays with the caller: its
-// end may lead back here.
+// Gives a reply to the innermost call that waits for it. The lock is held, so a reply that nobody wants stays with
+// whoever has brought it: its end may lead back here.
 int32_t ObRequestQueue::addReply(RequestPtr& reply, std::shared_ptr<Waker>& wake) {
   trace(session_, *reply, u"Got Reply");
   const void* const link = link_of(*reply);
@@ -78,7 +79,8 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& w
       list = request->isLocal() ? &local_ : &remote_;
       trace(session_, *request, request->isLocal() ? u"Add Local ASYNC Request" : u"Add Remote ASYNC Request");
     }
-    if (list != &sync_ || !on_owner_thread(session_) || link_of(*request)) {
+    const bool must_wait = list != &sync_ || !on_owner_thread(session_) || link_of(*request);
+    if (must_wait) {
       list->push_back(std::move(request));
       wake = wake_;
       notify();
@@ -122,6 +124,7 @@ void ObRequestQueue::setExternalMessageLoop(bool on) {
 
 // ---- Taking
 
+// The first call from a process whose answer is awaited here; the end of the list when there is none.
 std::deque<RequestPtr>::const_iterator ObRequestQueue::ofAwaitedPeer() const {
   if (waits_.empty()) return sync_.end();
   return std::ranges::find_if(sync_, [this](const RequestPtr& request) {
@@ -196,9 +199,12 @@ bool ObRequestQueue::receive() {
   const auto found = std::ranges::find(receivers_, link, [](const auto& known) { return known.first; });
   const std::shared_ptr<ObReceiver> receiver = found == receivers_.end() ? nullptr : found->second.lock();
   if (!receiver) return false;
+
+  // The thread waits for the connection and for requests from elsewhere, which write to `interrupt`.
   FileDescriptor& interrupt = wake_->interrupt_;
   if (!interrupt) interrupt = FileDescriptor(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
-  const int descriptor = interrupt ? receiver->beginReceiving() : -1;
+  if (!interrupt) return false;
+  const int descriptor = receiver->beginReceiving();
   if (descriptor < 0) return false;
   pollfd ends[] = {{descriptor, POLLIN, 0}, {interrupt.get(), POLLIN, 0}};
   wake_->receiving_ = true;
@@ -247,9 +253,11 @@ bool ObRequestQueue::replyReady() const {
 
 int32_t ObRequestQueue::takeReply(RequestPtr& reply) {
   std::lock_guard lock(mutex_);
-  if (waits_.empty() || (!waits_.back().reply && !waits_.back().aborted)) return queue_failed;
-  reply = std::move(waits_.back().reply);
-  const bool aborted = waits_.back().aborted;
+  if (waits_.empty()) return queue_failed;
+  Wait& last = waits_.back();
+  const bool aborted = last.aborted;
+  if (!last.reply && !aborted) return queue_failed;
+  reply = std::move(last.reply);
   waits_.pop_back();
   return aborted ? queue_aborted : queue_done;
 }
@@ -261,7 +269,10 @@ void ObRequestQueue::dropWait() {
 
 void ObRequestQueue::abortWaits(const void* link) {
   std::lock_guard lock(mutex_);
-  for (Wait& wait : waits_) wait.aborted |= !link || (wait.link == link && !wait.reply);
+  for (Wait& wait : waits_) {
+    const bool is_lost = wait.link == link && !wait.reply;
+    if (!link || is_lost) wait.aborted = true;
+  }
   signal();
 }
 

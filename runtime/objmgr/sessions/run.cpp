@@ -50,6 +50,8 @@ void rt_init() {
   }
   const char* const wanted = std::getenv("KX_DEFAULT_LOCALE");
   if (!wanted || !same_name(to_utf16(wanted), u"system")) return;
+
+  // The files in which distributions keep the system's locale; the last one that names a code page counts.
   std::string page = "UTF-8";
   for (const char* path : {"/etc/default/locale", "/etc/locale.conf"}) {
     const std::string lines = "\n" + read_whole_file(path).value_or("") + "\n";
@@ -64,9 +66,11 @@ void rt_init() {
 
 namespace {
 
+// Finds the application and begins to link it. `type` becomes the class of its application object.
 bool open_application(ObThis* s, std::u16string_view library, std::u16string_view name, OB_CLASS_HNDL& type) {
   const uint16_t group = ob_group_reference(s, library, name, ids::type::application);
-  OB_GROUP_DATA* data = group == no_group ? nullptr : ob_group_data_srch(s, group);
+  if (group == no_group) return false;
+  OB_GROUP_DATA* const data = ob_group_data_srch(s, group);
   if (!data || !ob_link_project(s, group)) return false;
   type = class_handle(group, ob_type_reference(*data, name));
   return handle_class(type) != no_class;
@@ -92,7 +96,9 @@ bool set_up(ObThis* s, const RuntimeOptions& options, bool windows) {
   if (windows) FN_Init(s, true);
   if (!ob_set_liblist(s, options.libraries, options.loader)) return false;
   rt_start_run(s);
-  const bool has_classes = options.sharing ? ob_share_typedef_group(s, options.sharing) : ob_open_typedef_group(s);
+  bool has_classes;
+  if (options.sharing) has_classes = ob_share_typedef_group(s, options.sharing);
+  else has_classes = ob_open_typedef_group(s);
   if (!has_classes) return false;
   return set_up_application(s, options.application, windows);
 }
@@ -129,6 +135,7 @@ void FN_RuntimeDestroy(ObThis* s) {
 
 // ---- The application object
 
+// The new object is counted as held while the old one ends, whose destructor may let go of it.
 void rt_set_class_handle(ObThis* s, OB_CLASS_HNDL type, OB_OBJECT_BASE* application) {
   if (application) ++application->holder_count;
   ob_clear_instance_ref(s, &s->appl_object);
@@ -177,12 +184,17 @@ void prepare_app_info(ObThis* s, OB_CLASS_HNDL type, OB_OBJECT_BASE* application
   ob_insert_outside_ref(s, &app.applicationObject, application);
   ob_insert_outside_ref(s, &app.messageObject, ob_get_global_object(s, u"message"));
   app.applicationClass = type;
-  app.restart = app.suspended = false;
-  app.loopDepth = app.responseCount = 0;
+  app.restart = false;
+  app.suspended = false;
+  app.loopDepth = 0;
+  app.responseCount = 0;
+  // The sessions of one application count the time from the same moment.
   const ObThis* const root = ob_root_session(s);
-  app.startTicks = root != s && root->app_info ? root->app_info->startTicks : tick_count();
-  app.ddeTimeout = 20000;
-  app.libraryList = s->mode == SessionMode::deployed ? ob_get_liblist(s) : std::vector<std::u16string>();
+  const bool has_root = root != s && root->app_info;
+  app.startTicks = has_root ? root->app_info->startTicks : tick_count();
+  app.ddeTimeout = 20000;  // milliseconds
+  app.libraryList.clear();
+  if (s->mode == SessionMode::deployed) app.libraryList = ob_get_liblist(s);
 }
 
 }  // namespace
@@ -207,7 +219,8 @@ bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
     }
   }
   if (!application) {
-    app.active = app.restart = false;
+    app.active = false;
+    app.restart = false;
     return false;
   }
   rt_set_class_handle(s, type, application);
@@ -263,6 +276,7 @@ void FN_FreeAppInfo(ObThis* s) {
   app.idleTimerOn = app.active = false;
 }
 
+// The event `close` may halt the application once more, which changes nothing.
 int32_t ot_halt(ObThis* s, bool run_close_event) {
   EngineState& engine = s->engine;
   if (engine.halting || (engine.halt_flag() && engine.skip_close_event)) return 0;
@@ -304,8 +318,9 @@ void FN_DoMessageLoop(ObThis* s, std::function<bool()> done) {
 void FN_DoWaitingMessages(ObThis* s) {
   with_messages(s, FN_DispatchHandler(), [s] {
     Message next;
-    do ob_run_dispatch_loop(s, false, true);  // one message at most
-    while (MessageQueue::of_thread()->peek(next, false));
+    do {
+      ob_run_dispatch_loop(s, false, true);  // one message at most
+    } while (MessageQueue::of_thread()->peek(next, false));
   });
 }
 
@@ -345,7 +360,8 @@ bool begin_hosted_run(ObThis* s, const ApplicationRun& run, OB_CLASS_HNDL& type)
   ob_register_main_session(s, type);
   AppInfo& app = *s->app_info;
   app.hostClass = s->appl_class;
-  ob_insert_outside_ref(s, &app.hostObject, s->appl_class == type ? nullptr : s->appl_object.object);
+  const bool is_same = s->appl_class == type;
+  ob_insert_outside_ref(s, &app.hostObject, is_same ? nullptr : s->appl_object.object);
   app.runFlags = run.flags;
   app.commandLine = run.command_line;
   app.firstShowCommand = -1;
@@ -370,7 +386,7 @@ std::optional<int32_t> FN_RunApplication(ObThis* s, const ApplicationRun& run) {
   std::optional<int32_t> result;
   OB_CLASS_HNDL type;
   if (begin_hosted_run(s, run, type)) {
-    do {
+    do {  // once more whenever a script has asked for a restart
       const bool opened = FN_StartApplication(s, type);
       if (run.work && FN_GetApplicationObInst(s) && !s->engine.halt_flag()) run.work(s);
       else if (opened || s->app_info->restart) run_until_idle_or_closed(s);
@@ -385,7 +401,7 @@ std::optional<int32_t> FN_RunApplication(ObThis* s, const ApplicationRun& run) {
 
 namespace {
 
-// The window as the only one of a run. False when it can't be opened.
+// Opens the window as the only one of a run. False when it can't be opened.
 bool open_alone(ObThis* s, std::u16string_view window_class) {
   constexpr uint16_t child = 1;
   constexpr uint16_t popup = 2;
@@ -505,17 +521,24 @@ std::u16string command_line_of(std::span<const char* const> words) {
     if (!line.empty()) line += ' ';
     const bool quoted = word.empty() || word.find_first_of(" \t\r\n") != word.npos;
     if (quoted) line += '"';
-    for (const char c : word) line += quoted && c == '"' ? "\\\"" : std::string(1, c);
+    for (const char c : word) {
+      if (quoted && c == '"') line += '\\';
+      line += c;
+    }
     if (quoted) line += '"';
   }
   return to_utf16(line);
 }
 
 int32_t status_after_output(int32_t status) {
+  const bool written = std::fflush(stdout) == 0 && !std::ferror(stdout);
+  if (!written) {
+    std::fputs("The output could not be written\n", stderr);
+    return 1;
+  }
   // The system passes on eight bits only: 256 failures would be a success.
-  if (!std::fflush(stdout) && !std::ferror(stdout)) return status == uint8_t(status) ? status : 255;
-  std::fputs("The output could not be written\n", stderr);
-  return 1;
+  const bool is_byte = status == uint8_t(status);
+  return is_byte ? status : 255;
 }
 
 }  // namespace kx

@@ -59,6 +59,7 @@ extern "C" void rt_garbage_collection_hack() {
 
 namespace {
 
+// All sessions of the process, for pointers that come from outside.
 struct SessionList {
   std::mutex mutex;
   std::unordered_set<const ObThis*> all;
@@ -126,8 +127,9 @@ void ob_mgr_terminate(ObThis* s) {
 
 SessionMode ob_set_mode(ObThis* s, SessionMode mode) {
   const SessionMode old = std::exchange(s->mode, mode);
-  const bool import = (old == SessionMode::extension_import) != (mode == SessionMode::extension_import);
-  if (import || (old == SessionMode::debugging && mode != SessionMode::debugging)) ob_liblist_free_cached_lists(s);
+  const bool import_changes = (old == SessionMode::extension_import) != (mode == SessionMode::extension_import);
+  const bool debugging_ends = old == SessionMode::debugging && mode != SessionMode::debugging;
+  if (import_changes || debugging_ends) ob_liblist_free_cached_lists(s);
   return old;
 }
 
@@ -153,7 +155,8 @@ void ob_start_run(ObThis* s) {
   ob_set_runtime(s, true);
   ob_init_locked_groups(s);
   s->engine.set_halt_flag(false);
-  s->ended_by_error = s->error_signalled = false;
+  s->ended_by_error = false;
+  s->error_signalled = false;
 }
 
 void ob_stop_run(ObThis* s) {
@@ -192,7 +195,8 @@ RtLevelGuard::~RtLevelGuard() {
   EngineState& e = session_->engine;
   --e.call_level;
   const uint32_t level = rt_nesting_level(session_);
-  if (!level || (!e.reentry_marks.empty() && e.reentry_marks.back() == level)) rt_hit_level_0(session_);
+  const bool is_outermost = !level || (!e.reentry_marks.empty() && e.reentry_marks.back() == level);
+  if (is_outermost) rt_hit_level_0(session_);
 }
 
 void rt_start_run(ObThis* s) {

@@ -45,12 +45,14 @@ class ObSharedObjectCreateRequest final : public ObRequest {
   const std::shared_ptr<ObSession> caller_;
 };
 
+// Starts a session for the object, has it made there, and gives it its name.
 int16_t register_object(ObThis* s, std::u16string_view class_name, std::u16string_view name) {
   if (class_name.empty() || name.empty()) return result::sharedobjectcreateinstanceerror;
   ObProcessMgr& manager = ob_get_process_mgr(s);
   if (manager.findShared(name)) return result::sharedobjectexistserror;
   const std::shared_ptr<ObSession> caller = ob_get_session_object(s);
-  const std::shared_ptr<ObSession> session = caller->isClosed() ? nullptr : manager.createSession(s);
+  if (caller->isClosed()) return result::sharedobjectcreateinstanceerror;
+  const std::shared_ptr<ObSession> session = manager.createSession(s);
   if (!session) return result::sharedobjectcreateinstanceerror;
   const auto request = std::make_shared<ObSharedObjectCreateRequest>(class_name, caller);
   RequestPtr reply;
@@ -61,7 +63,8 @@ int16_t register_object(ObThis* s, std::u16string_view class_name, std::u16strin
     session->shutdown();
     return result::sharedobjectcreateinstanceerror;
   }
-  return manager.addShared(name, class_name, object) ? result::success : result::sharedobjectexistserror;
+  const bool added = manager.addShared(name, class_name, object);  // else somebody was quicker
+  return added ? result::success : result::sharedobjectexistserror;
 }
 
 int32_t answer(ObThis* s, int16_t value) {
@@ -69,6 +72,7 @@ int32_t answer(ObThis* s, int16_t value) {
   return 1;
 }
 
+// A null counts as an empty name, which nothing has.
 std::u16string_view name_argument(ObThis* s) {
   bool null = false;
   const std::u16string_view name = ot_get_stringarg(s, null);
@@ -102,6 +106,7 @@ int32_t ob_SharedObjectUnregister(ObThis* s, uint32_t) {
   return answer(s, removed ? result::success : result::sharedobjectnotexistserror);
 }
 
+// One variable gets the names, a second one those of the classes.
 int32_t ob_SharedObjectDirectory(ObThis* s, uint32_t count) {
   if (s->mode == SessionMode::building) return 1;
   const auto entries = ob_get_process_mgr(s).listShared();

@@ -62,6 +62,7 @@ TimerObjects& ob_get_timer_object_mgr() {
   return *all;
 }
 
+// A timer of the thread is due: the event `timer` of its object runs.
 void obTimerProc(uint32_t, uint32_t id, uint32_t) {
   OB_OBJECT_BASE* const object = ob_get_timer_object_mgr().due(id);
   if (!object) return;
@@ -75,6 +76,7 @@ void obTimerProc(uint32_t, uint32_t id, uint32_t) {
   rt_add_task(outer);
 }
 
+// False for an interval that no timer has, and for an object whose timer runs already.
 bool start(ObThis* s, OB_OBJECT_BASE* object, double seconds) {
   const double milliseconds = seconds * 1000;
   if (!(seconds > 0) || milliseconds > UINT32_MAX) return false;

@@ -19,8 +19,9 @@ constexpr uint32_t flag_bits[] = {ask_create,     explorer_style, other_extensio
                                   no_validation,  ask_overwrite,  path_must_exist, ask_read_only};
 uint32_t dialog_flags(uint32_t bits) {
   uint32_t flags = use_hook;
-  for (size_t i = 0; i < std::size(flag_bits); ++i)
+  for (size_t i = 0; i < std::size(flag_bits); ++i) {
     if (bits >> i & 1) flags |= flag_bits[i];
+  }
   return flags;
 }
 
@@ -47,6 +48,7 @@ std::vector<std::pair<std::u16string, std::u16string>> filters_in(std::u16string
   return filters;
 }
 
+// What a variable holds; empty unless that is a text.
 std::u16string text_at(ObThis* s, RefPackage* ref) {
   const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
   if (!place || place->type != type_string || place->is_array()) return {};
@@ -60,7 +62,7 @@ bool store_answer(ObThis* s, RefPackage* path, RefPackage* file, bool multiple,
   if (!ot_assign_ref_string(s, path, first)) return false;
   if (!multiple) return ot_assign_ref_string(s, file, file_name(chosen[0]));
   std::vector<std::u16string> names;
-  for (const std::u16string& one : chosen) names.push_back(file_name(one));
+  for (const std::u16string& path_of_one : chosen) names.push_back(file_name(path_of_one));
   return assign_texts(s, file, names);
 }
 
@@ -82,9 +84,10 @@ int32_t answer_chosen(ObThis* s, uint32_t count, FileQuestion::Kind kind) {
   question.flags = file_must_exist | other_extension | use_hook | hide_read_only | explorer_style;
   if (arguments.more()) question.flags = dialog_flags(uint32_t(arguments.longlong()));
   if (question.multiple) question.flags |= several_files;
-  const FileAnswer chosen = arguments.null ? FileAnswer() : FN_AskForFiles(s, question);
-  const bool done = chosen && !chosen->empty() && store_answer(s, path, file, question.multiple, *chosen);
-  return arguments.answer(node_integer(done));
+  FileAnswer chosen;
+  if (!arguments.null) chosen = FN_AskForFiles(s, question);
+  const bool is_cancelled = !chosen || chosen->empty();
+  return arguments.answer(node_integer(!is_cancelled && store_answer(s, path, file, question.multiple, *chosen)));
 }
 
 int32_t answer_units(ObThis* s) {
@@ -104,9 +107,10 @@ int32_t fnGetFolder(ObThis* s, uint32_t) {
   RefPackage* folder = arguments.variable();
   const std::u16string start = text_at(s, folder);
   question.start_folder = start.substr(std::min(start.find_first_not_of(u' '), start.size()));
-  const FileAnswer chosen = arguments.null || !folder ? FileAnswer() : FN_AskForFiles(s, question);
-  const bool done = chosen && !chosen->empty() && ot_assign_ref_string(s, folder, chosen->front());
-  return arguments.answer(node_integer(done));
+  FileAnswer chosen;
+  if (!arguments.null && folder) chosen = FN_AskForFiles(s, question);
+  const bool is_cancelled = !chosen || chosen->empty();
+  return arguments.answer(node_integer(!is_cancelled && ot_assign_ref_string(s, folder, chosen->front())));
 }
 
 int32_t fnPixelsToUnits(ObThis* s, uint32_t) { return answer_units(s); }

@@ -12,6 +12,7 @@
 
 namespace kx {
 
+// The files that a session has open, each with a number for scripts.
 struct OpenFiles : FeatureState {
   void application_ends(ObThis*) override { fileSlots.clear(); }
   std::vector<std::unique_ptr<ScriptFile>> fileSlots;  // by number, from 1; null: free
@@ -28,7 +29,7 @@ ScriptFile* find_open(ObThis* s, int32_t number) {
   return slots[size_t(number) - 1].get();
 }
 
-// Its number: the smallest one that is free.
+// Gives the file a number: the smallest one that is free.
 int16_t add_open(ObThis* s, std::unique_ptr<ScriptFile> file) {
   auto& slots = state_of<OpenFiles>(s).fileSlots;
   const size_t index = size_t(std::find(slots.begin(), slots.end(), nullptr) - slots.begin());
@@ -52,19 +53,22 @@ int64_t attempt(Work&& work) {
 
 // ---- Opening, closing, positions
 
+// (name [, mode] [, access] [, lock] [, append or replace] [, encoding])
 int32_t fnFileOpen(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::optional<std::string> path = full_path(arguments.text());
   ScriptFile::Choices how;
-  for (uint16_t* choice : {&how.mode, &how.write, &how.lock, &how.replace})
+  for (uint16_t* choice : {&how.mode, &how.write, &how.lock, &how.replace}) {
     if (arguments.more()) *choice = arguments.choice();
+  }
   if (arguments.more()) how.encoding = Encoding(arguments.choice());
   if (arguments.null || !path || !how.exist()) return arguments.answer_done(false);
-  return arguments.answer(node_integer(int16_t(attempt([&] {
+  const int64_t number = attempt([&] {
     auto file = std::make_unique<ScriptFile>();
     if (!file->open(*path, how)) return int16_t(-1);
     return add_open(s, std::move(file));
-  }))));
+  });
+  return arguments.answer(node_integer(int16_t(number)));
 }
 
 int32_t fnFileClose(ObThis* s, uint32_t) {
@@ -97,6 +101,7 @@ int32_t fnFileSeek64(ObThis* s, uint32_t count) { return answer_sought(s, count,
 
 namespace {
 
+// The variable that gets what is read, and what it can take.
 struct Target {
   ObThis* s;
   RefPackage* ref;
@@ -105,23 +110,26 @@ struct Target {
   bool strict = false;  // bytes that are no UTF-8 are an error in a file that says it is
 };
 Target next_target(ObThis* s, Arguments& arguments, bool strict) {
-  RefPackage* ref = arguments.place();
+  RefPackage* ref = arguments.variable();
   const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
-  arguments.null |= place && place->is_null();
-  const uint16_t type = place && !place->is_array() ? place->type : uint16_t(type_any);
+  uint16_t type = type_any;
+  if (place && !place->is_array()) type = place->type;
   return {s, ref, type == type_string, type == type_blob, strict};
 }
 
-// False when there is more than ASCII characters.
+// Turns bytes into characters, 16 at a time. False when there is more than ASCII.
 bool widen(std::string_view bytes, char16_t* text) {
   using Bytes [[gnu::vector_size(16)]] = int8_t;
   using Units [[gnu::vector_size(32)]] = int16_t;
-  if (bytes.size() < sizeof(Bytes))
-    return std::ranges::all_of(bytes, [&](int8_t c) {
-      *text++ = uint8_t(c);
-      return c > 0;
-    });
-  Bytes other{};
+  if (bytes.size() < sizeof(Bytes)) {
+    for (const char c : bytes) {
+      if (int8_t(c) <= 0) return false;
+      *text = uint8_t(c);
+      ++text;
+    }
+    return true;
+  }
+  Bytes other{};  // marks what is no ASCII
   for (size_t next = 0; next < bytes.size(); next += sizeof(Bytes)) {
     const size_t at = std::min(next, bytes.size() - sizeof(Bytes));
     Bytes some;
@@ -134,7 +142,7 @@ bool widen(std::string_view bytes, char16_t* text) {
   return !(halves[0] | halves[1]);
 }
 
-// Answers how many bytes they are; -1 when they are no text of this encoding.
+// Gives the bytes to the variable. Answers how many there are; -1 when they are no text of this encoding.
 int64_t store(const Target& target, std::string_view bytes, Encoding encoding) {
   ObThis* const s = target.s;
   const int64_t count = int64_t(bytes.size());
@@ -142,12 +150,16 @@ int64_t store(const Target& target, std::string_view bytes, Encoding encoding) {
     ot_assign_ref_blob(s, target.ref, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
     return count;
   }
-  char16_t* plain = is_wide(encoding) || bytes.empty() ? nullptr : ob_alloc_string(s, bytes.size());
-  if (plain && widen(bytes, plain)) {
-    ot_assign_ref_any(s, target.ref, node_string(plain));
-    return count;
+
+  // Most texts are plain ASCII, which is the same in all encodings but the wide ones.
+  if (!is_wide(encoding) && !bytes.empty()) {
+    char16_t* const plain = ob_alloc_string(s, bytes.size());
+    if (plain && widen(bytes, plain)) {
+      ot_assign_ref_any(s, target.ref, node_string(plain));
+      return count;
+    }
+    pool_free(plain);
   }
-  pool_free(plain);
   const std::u16string text = text_of_bytes(bytes, encoding);
   if (text.find(u'\xFFFD') != text.npos && !is_text(bytes, encoding)) {
     if (target.strict && encoding == Encoding::utf8)
@@ -173,7 +185,7 @@ int64_t read_piece(ScriptFile& f, const Target& target, size_t most) {
 
 int64_t read_line(ScriptFile& f, const Target& target) {
   const std::optional<std::string_view> line = f.next_line(SIZE_MAX);
-  const int64_t count = store(target, line.value_or(""), f.encoding);
+  const int64_t count = store(target, line.value_or(""), f.encoding);  // at the end of the file the variable is emptied
   return line ? count : end_of_file;
 }
 
@@ -184,9 +196,9 @@ int64_t read_short_line(ScriptFile& f, const Target& target) {
   const int64_t start = f.position;
   const std::optional<std::string_view> line = f.next_line(bytes_of_character * (most_at_once + 2));
   if (!line) return end_of_file;
-  const std::string_view piece =
-      line->size() <= most_at_once ? *line : first_characters(*line, f.encoding, most_at_once);
-  if (piece.size() < line->size()) f.position = start + int64_t(piece.size());
+  std::string_view piece = *line;
+  if (line->size() > most_at_once) piece = first_characters(*line, f.encoding, most_at_once);
+  if (piece.size() < line->size()) f.position = start + int64_t(piece.size());  // the next call goes on there
   return std::min<int64_t>(store(target, piece, f.encoding), most_at_once);
 }
 
@@ -194,7 +206,7 @@ int64_t read_short_line(ScriptFile& f, const Target& target) {
 bool suits(const ScriptFile& f, bool text, bool blob) {
   return (text && f.mode != ScriptFile::stream_mode) || (blob && f.mode != ScriptFile::line_mode);
 }
-// The older ones take texts in lines, and both in streams.
+// The older functions take texts in lines, and both in streams.
 bool suits_older(const ScriptFile& f, bool text, bool blob) {
   if (f.mode == ScriptFile::stream_mode) return text || blob;
   return f.mode == ScriptFile::line_mode && text;
@@ -208,10 +220,11 @@ int32_t fnFileRead(ObThis* s, uint32_t) {
   const Target target = next_target(s, arguments, false);
   const bool reads = !arguments.null && f && !f->writes;
   if (!reads || !suits_older(*f, target.text, target.blob)) return arguments.answer_done(false);
-  return arguments.answer(node_integer(int16_t(attempt([&] {
+  const int64_t count = attempt([&] {
     if (f->mode == ScriptFile::line_mode) return read_short_line(*f, target);
     return read_piece(*f, target, most_at_once);
-  }))));
+  });
+  return arguments.answer(node_integer(int16_t(count)));
 }
 
 int32_t fnFileReadEx(ObThis* s, uint32_t count) {
@@ -222,10 +235,11 @@ int32_t fnFileReadEx(ObThis* s, uint32_t count) {
   const bool reads = !arguments.null && f && !f->writes;
   if (!reads || !suits(*f, target.text, target.blob) || most < 0) return arguments.answer(node_long(-1));
   try {
-    return arguments.answer(node_long(int32_t(attempt([&] {
+    const int64_t read = attempt([&] {
       if (f->mode == ScriptFile::line_mode) return read_line(*f, target);
       return read_piece(*f, target, size_t(most));
-    }))));
+    });
+    return arguments.answer(node_long(int32_t(read)));
   } catch (const std::bad_alloc&) {
     rt_error(s, err_system_function, u"Memory is not enough!");
     return 0;
@@ -295,13 +309,17 @@ int64_t look_into(std::u16string_view name, Look&& look) {
 }
 uint64_t length_of(const FileDescriptor& file) { return file_size(file.get()); }
 
+// (from, to [, replace]): 1 if it is done, -1 if there is no such file, -2 if there is no such place or it is taken.
 int32_t answer_moved(ObThis* s, uint32_t count, bool copy) {
   Arguments arguments(s, count);
   const std::optional<std::string> from = full_path(arguments.text());
   const std::u16string_view target = arguments.text();
   std::optional<std::string> to = full_path(target);
-  if (!copy && to && to == from)  // the same name in other letters
-    to = to->substr(0, to->rfind('/') + 1) + to_utf8(target.substr(target.find_last_of(u"/\\:") + 1));
+  if (!copy && to && to == from) {
+    // Names are found whatever their letter case. Here only that is to change.
+    const std::u16string_view name = target.substr(target.find_last_of(u"/\\:") + 1);
+    to = to->substr(0, to->rfind('/') + 1) + to_utf8(name);
+  }
   const bool replace = arguments.more() && arguments.any().u;
   if (arguments.null || !from || ::access(from->c_str(), F_OK) != 0) return arguments.answer_done(false);
   bool done = false;

@@ -12,8 +12,11 @@
 namespace kx {
 namespace {
 
+// What can be in a library.
 struct EntryKind {
-  std::u16string_view source, compiled, name;
+  std::u16string_view source;    // the extension of its entry with the source,
+  std::u16string_view compiled;  // and of the one that applications read
+  std::u16string_view name;
   uint16_t listed_as = 0;  // libdirtype; 0: only among all
 };
 constexpr EntryKind kinds[] = {
@@ -28,19 +31,22 @@ std::u16string_view extension_of(std::u16string_view name) {
   if (dot == name.npos) return {};
   return name.substr(dot + 1);
 }
-// Without sources: programs, which have an entry of this name, and `.kxd`.
+// Whether a library has no sources: that is so for programs, which have an entry of this name, and for `.kxd`.
 bool is_compiled(std::u16string_view path, const Library& library) {
   return same_name(extension_of(path), u"kxd") || library.find(u"ob.exe");
 }
 
+// The time of a change as people read it; empty for an impossible one.
 std::u16string when(int64_t time) {
   const time_t seconds = time_t(time);
   tm local{};
+  if (!::localtime_r(&seconds, &local)) return {};
   DateTime changed;
+  const int second = std::min(local.tm_sec, 59);  // there are leap seconds
+  if (!datetime_set(changed, local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min,
+                    second))
+    return {};
   std::u16string text;
-  if (!::localtime_r(&seconds, &local) || !datetime_set(changed, local.tm_year + 1900, local.tm_mon + 1, local.tm_mday,
-                                                        local.tm_hour, local.tm_min, std::min(local.tm_sec, 59)))
-    return text;
   format_datetime(text, *compile_datetime_format(u"[SHORTDATE] hh:mm:ss"), changed);
   return text;
 }
@@ -48,8 +54,9 @@ std::u16string when(int64_t time) {
 // The line of an entry: name, change, comment and kind, separated by tabs.
 std::u16string FN_LibraryEntryList(const LibraryEntry& entry, std::u16string_view kind) {
   std::u16string comment(entry.comment.substr(0, 256));
-  std::ranges::replace_if(
-      comment, [](char16_t c) { return c == u'\r' || c == u'\n' || c == u'\t'; }, u' ');
+  for (char16_t& c : comment) {
+    if (c == u'\r' || c == u'\n' || c == u'\t') c = u' ';
+  }
   return format_text(u"%s\t%s\t%s\t%s\n", entry.name.substr(0, entry.name.find(u'.')), when(entry.time), comment, kind);
 }
 
@@ -61,8 +68,9 @@ std::u16string FN_LibraryDirectoryList(std::u16string_view library, uint16_t typ
   for (const LibraryEntry& entry : file.entries()) {
     const std::u16string_view extension = entry.name.substr(entry.name.find(u'.') + 1);
     for (const EntryKind& kind : kinds) {
-      const bool usual = same_name(extension, compiled ? kind.compiled : kind.source);
-      const bool wanted = all ? usual || same_name(extension, kind.source) : usual && type == kind.listed_as;
+      const bool is_source = same_name(extension, kind.source);
+      const bool is_usual = compiled ? same_name(extension, kind.compiled) : is_source;
+      const bool wanted = all ? is_usual || is_source : is_usual && type == kind.listed_as;
       if (wanted) lines += FN_LibraryEntryList(entry, kinds_too ? kind.name : u"");
     }
   }
@@ -173,10 +181,14 @@ int32_t fnLibraryExport(ObThis* s, uint32_t) {
 
 int32_t fnGetLibraryList(ObThis* s, uint32_t) {
   std::u16string list;
-  for (const std::u16string& library : ob_get_liblist(s)) list.append(list.empty() ? u"" : u",").append(library);
+  for (const std::u16string& library : ob_get_liblist(s)) {
+    if (!list.empty()) list += u',';
+    list += library;
+  }
   return Arguments(s).answer_text(list);
 }
 
+// The program itself stays the first library.
 int32_t fnSetLibraryList(ObThis* s, uint32_t) {
   Arguments arguments(s);
   std::vector<std::u16string> names = names_in(arguments.text(), true);
@@ -190,7 +202,8 @@ int32_t fnAddToLibraryList(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::vector<std::u16string> names = names_in(arguments.text(), false);
   if (arguments.null || s->mode != SessionMode::deployed) return arguments.answer_done(false);
-  return arguments.answer(node_integer(!names.empty() && ob_add_liblist(s, names) ? 1 : -2));
+  const bool done = !names.empty() && ob_add_liblist(s, names);
+  return arguments.answer(node_integer(done ? 1 : -2));
 }
 
 }  // namespace kx

@@ -36,6 +36,7 @@ size_t longest(size_t most, Fits&& fits) {
 
 }  // namespace
 
+// By the values of Encoding; ANSI has no mark.
 std::string_view mark_of(Encoding encoding) {
   constexpr std::string_view marks[] = {"", "\xFF\xFE", "\xEF\xBB\xBF", "\xFE\xFF"};
   return size_t(encoding) < std::size(marks) ? marks[size_t(encoding)] : "";
@@ -44,8 +45,9 @@ std::string_view mark_of(Encoding encoding) {
 Encoding detect_encoding(const FileDescriptor& file) {
   std::string start(3, '\0');
   start.resize(read_at(file.get(), std::as_writable_bytes(std::span(start)), 0));
-  for (const Encoding encoding : {Encoding::utf16le, Encoding::utf8, Encoding::utf16be})
+  for (const Encoding encoding : {Encoding::utf16le, Encoding::utf8, Encoding::utf16be}) {
     if (start.starts_with(mark_of(encoding))) return encoding;
+  }
   return Encoding::ansi;
 }
 
@@ -61,8 +63,9 @@ std::u16string text_of_bytes(std::string_view bytes, Encoding encoding) {
   }
   text.resize(bytes.size() / 2);
   std::copy_n(bytes.data(), text.size() * 2, reinterpret_cast<char*>(text.data()));
-  if (encoding == Encoding::utf16be)
+  if (encoding == Encoding::utf16be) {
     for (char16_t& c : text) c = from_big_endian(c);
+  }
   return text;
 }
 
@@ -82,14 +85,19 @@ std::string_view whole_characters(std::string_view bytes, Encoding encoding) {
     const bool is_cut = start > 0 && bytes.size() - start < 4;
     return is_cut ? bytes.substr(0, start) : bytes;
   }
-  while (start && bytes.size() - start < 4 && (uint8_t(bytes[--start]) & 0xC0) == 0x80) {}
+  while (start > 0 && bytes.size() - start < 4) {
+    --start;
+    const bool goes_on = (uint8_t(bytes[start]) & 0xC0) == 0x80;  // else the character begins here
+    if (!goes_on) break;
+  }
   if (!start) return bytes;
   const uint8_t lead = uint8_t(bytes[start]);
   size_t length = 1;
   if (lead >= 0xF0) length = 4;
   else if (lead >= 0xE0) length = 3;
   else if (lead >= 0xC0) length = 2;
-  return start + length > bytes.size() ? bytes.substr(0, start) : bytes;
+  const bool is_cut = start + length > bytes.size();
+  return is_cut ? bytes.substr(0, start) : bytes;
 }
 
 std::string_view first_characters(std::string_view bytes, Encoding encoding, size_t count) {
@@ -98,18 +106,20 @@ std::string_view first_characters(std::string_view bytes, Encoding encoding, siz
   const auto part = [&](size_t length) {
     return length == bytes.size() ? bytes : whole_characters(bytes.substr(0, length), encoding);
   };
-  return part(
-      longest(bytes.size(), [&](size_t length) { return text_of_bytes(part(length), encoding).size() <= count; }));
+  const auto fits = [&](size_t length) { return text_of_bytes(part(length), encoding).size() <= count; };
+  return part(longest(bytes.size(), fits));
 }
 
 std::optional<std::string> bytes_of_text(std::u16string_view text, Encoding encoding, size_t most) {
   std::optional<std::string> all = encode(text, encoding);
   if (!all || all->size() <= most) return all;
   const auto part = [&](size_t length) {
-    const bool half_of_pair = length && (text[length - 1] & 0xFC00) == 0xD800;
-    return encode(text.substr(0, length - half_of_pair), encoding).value_or("");
+    const bool ends_within_pair = length && (text[length - 1] & 0xFC00) == 0xD800;
+    if (ends_within_pair) --length;
+    return encode(text.substr(0, length), encoding).value_or("");
   };
-  return part(longest(std::min(text.size(), most), [&](size_t length) { return part(length).size() <= most; }));
+  const auto fits = [&](size_t length) { return part(length).size() <= most; };
+  return part(longest(std::min(text.size(), most), fits));
 }
 
 // ---- Opening, closing, positions
@@ -138,19 +148,22 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
     if (!exists) ::unlink(path.c_str());  // without its mark it could never be opened in this encoding
     throw;
   }
-  position = written_ = size();
+  written_ = size();
+  position = written_;
   follow_end(true);
   return true;
 }
 
-// Where others write, too, such as into a common log, the end is another one by the time of the next write; and any log
-// may be cut short by those who put old ones away. The system finds it then, also for those who write at the same time.
+// Lets the system write at the end of the file, wherever that is. Where others write, too, such as into a common log,
+// the end is another one by the time of the next write; and any log may be cut short by those who put old ones away.
+// The system finds it then, also for those who write at the same time.
 void ScriptFile::follow_end(bool on) {
   if (!writes || follows_ == on) return;
   struct stat status;
   if (::fstat(file_.get(), &status) != 0 || !S_ISREG(status.st_mode)) return;
-  const int others = ::fcntl(file_.get(), F_GETFL) & ~O_APPEND;
-  if (::fcntl(file_.get(), F_SETFL, on ? others | O_APPEND : others) == 0) follows_ = on;
+  int flags = ::fcntl(file_.get(), F_GETFL) & ~O_APPEND;
+  if (on) flags |= O_APPEND;
+  if (::fcntl(file_.get(), F_SETFL, flags) == 0) follows_ = on;
 }
 
 // Disks of other machines tell what went wrong only when a descriptor is closed.
@@ -158,7 +171,8 @@ bool ScriptFile::flush() const {
   if (!writes) return true;
   const int twin = ::fcntl(file_.get(), F_DUPFD_CLOEXEC, 0);
   if (twin >= 0) return ::close(twin) == 0;
-  return ::fdatasync(file_.get()) == 0 || errno == EINVAL;  // with none to spare; devices have nothing to sync
+  // No descriptor is to spare.
+  return ::fdatasync(file_.get()) == 0 || errno == EINVAL;  // devices have nothing to sync
 }
 
 int ScriptFile::descriptor() const {
@@ -188,7 +202,8 @@ void ScriptFile::skip_mark() {
 // ---- Reading
 
 std::string ScriptFile::peek(size_t most) const {
-  std::string bytes(size_t(std::min<uint64_t>(most, uint64_t(std::max<int64_t>(size() - position, 0)))), '\0');
+  const auto left = uint64_t(std::max<int64_t>(size() - position, 0));
+  std::string bytes(size_t(std::min<uint64_t>(most, left)), '\0');
   bytes.resize(read_at(file_.get(), std::as_writable_bytes(std::span(bytes)), uint64_t(position)));
   return bytes;
 }
@@ -197,7 +212,8 @@ std::string ScriptFile::peek(size_t most) const {
 std::string_view ScriptFile::ahead() {
   if (position < buffer_at_ || position >= buffer_end_ - is_wide(encoding)) {
     buffer_.resize(alone_ ? 64 * 1024 : 1024);
-    buffer_at_ = buffer_end_ = position;
+    buffer_at_ = position;
+    buffer_end_ = position;  // in case reading fails
     buffer_end_ += int64_t(read_at(file_.get(), std::as_writable_bytes(std::span(buffer_)), uint64_t(position)));
   }
   return {buffer_.data() + (position - buffer_at_), size_t(buffer_end_ - position)};
@@ -205,6 +221,7 @@ std::string_view ScriptFile::ahead() {
 
 namespace {
 
+// The byte or, in wide encodings, the two bytes at that place.
 char16_t unit_at(std::string_view bytes, size_t at, Encoding encoding) {
   if (!is_wide(encoding)) return uint8_t(bytes[at]);
   const bool big = encoding == Encoding::utf16be;
@@ -224,15 +241,17 @@ size_t find_line_end(std::string_view bytes, Encoding encoding) {
     return at;
   }
   size_t at = 0;
-  for (; at + 1 < bytes.size(); at += 2)
-    if (const char16_t c = unit_at(bytes, at, encoding); c == u'\r' || c == u'\n') break;
+  for (; at + 1 < bytes.size(); at += 2) {
+    const char16_t c = unit_at(bytes, at, encoding);
+    if (c == u'\r' || c == u'\n') break;
+  }
   return at;
 }
 
 }  // namespace
 
 std::optional<std::string_view> ScriptFile::next_line(size_t enough) {
-  if (!alone_) buffer_end_ = buffer_at_;
+  if (!alone_) buffer_end_ = buffer_at_;  // others may have written since
   skip_mark();
   const size_t unit = is_wide(encoding) ? 2 : 1;
   line_.clear();
@@ -245,6 +264,8 @@ std::optional<std::string_view> ScriptFile::next_line(size_t enough) {
       position += int64_t(end + (pair ? 2 * unit : unit));
       return bytes.substr(0, end);
     }
+
+    // The line or its end may go on behind the buffer, so its pieces are put together.
     line_.append(bytes.substr(0, end));
     position += int64_t(end);
     if (end + unit > bytes.size()) continue;
@@ -260,9 +281,12 @@ std::optional<std::string_view> ScriptFile::next_line(size_t enough) {
 
 // ---- Writing
 
-// Whether the next write does, and so brings the encoding's mark.
+// Whether the next write begins the file, and so brings the encoding's mark.
 bool ScriptFile::begins_file() {
-  if (follows_) position = written_ = size();
+  if (follows_) {
+    written_ = size();
+    position = written_;
+  }
   return position == 0;
 }
 

@@ -53,8 +53,8 @@ class ScriptFile {
   void skip_mark();
   bool at_end() const { return position >= size(); }
   std::string peek(size_t most) const;  // what stands at the position
-  // The next line without its end (CR LF, CR or LF); nothing at the end of the file. Of a longer one at least `enough`
-  // bytes are read. It stays until the next one is read.
+  // The next line without its end (CR LF, CR or LF); nothing at the end of the file. Of a longer line at least `enough`
+  // bytes are read. The line stays until the next one is read.
   std::optional<std::string_view> next_line(size_t enough);
   // Both put the mark in front of what begins the file, unless it is a blob in a stream; lines get their end.
   void write_text(std::string text);  // in its encoding
@@ -79,7 +79,7 @@ class ScriptFile {
   std::string buffer_;     // what was read ahead, for reading lines
   int64_t buffer_at_ = 0;  // where that stands in the file
   int64_t buffer_end_ = 0;
-  std::string line_;  // one that is longer than that
+  std::string line_;  // a line that is longer than the buffer
 };
 
 }  // namespace kx

@@ -19,6 +19,7 @@ namespace {
 using com::ClassEntry, com::ClassKind;
 using Item = ui::TreeView::Item;
 
+// The lines of KXOLE_EnumTypeInfoOfCLSID, which answers `code`.
 std::vector<std::u16string> members(const CLSID& id, int32_t kind, int32_t* code = nullptr) {
   std::vector<std::u16string> lines;
   const auto add = [](const char16_t* line, void* to) { static_cast<decltype(&lines)>(to)->emplace_back(line); };
@@ -33,10 +34,12 @@ std::u16string declaration(const std::u16string& line) {
 }
 
 std::u16string fact(const std::u16string& name, const std::u16string& value) {
-  return value.empty() ? name : name + u" = " + value;
+  if (value.empty()) return name;
+  return name + u" = " + value;
 }
 
-// What the registry has in the class's key.
+// What the registry has in the class's key. Of a type library it has only the number, so the name is looked up; and one
+// of the keys has further ones below it.
 std::vector<std::u16string> facts_of(const CLSID& id) {
   const std::u16string key = com::class_key(id);
   const auto below = [](const std::u16string& of) {
@@ -46,17 +49,22 @@ std::vector<std::u16string> facts_of(const CLSID& id) {
   for (const std::u16string& name : below(key)) {
     const std::u16string own = key + u"\\" + name;
     const std::u16string value = com::class_value(own).value_or(u"");
-    const bool library = same_name(name, u"TypeLib");
-    facts.push_back(fact(library ? name + u" - GUID" : name, value));
-    if (Ref<ITypeLib> found; library && SUCCEEDED(com::load_type_library_of(id, found.out())))
-      facts.push_back(fact(name, found->GetLibAttr()->name));
-    if (same_name(name, message_text(8070)))
-      for (const std::u16string& inner : below(own))
-        facts.push_back(fact(inner, com::class_value(own + u"\\" + inner).value_or(u"")));
+    if (same_name(name, u"TypeLib")) {
+      facts.push_back(fact(name + u" - GUID", value));
+      Ref<ITypeLib> library;
+      const HRESULT loaded = com::load_type_library_of(id, library.out());
+      if (SUCCEEDED(loaded)) facts.push_back(fact(name, library->GetLibAttr()->name));
+    } else {
+      facts.push_back(fact(name, value));
+    }
+    if (!same_name(name, message_text(8070))) continue;
+    for (const std::u16string& inner : below(own))
+      facts.push_back(fact(inner, com::class_value(own + u"\\" + inner).value_or(u"")));
   }
   return facts;
 }
 
+// Members that every component has say nothing of this one.
 bool is_common(const std::u16string& member) {
   for (int text = 32500; text <= 32506; ++text)
     if (same_name(member.substr(0, member.find(u'(')), message_text(text))) return true;
@@ -73,17 +81,18 @@ class ClassBrowser {
   void load(ui::TreeView& tree, const CLSID* only) {
     constexpr std::pair<int, ClassKind> roots[] = {
         {8028, ClassKind::insertable}, {8029, ClassKind::control}, {8030, ClassKind::programmable}};
-    Item first = ui::TreeView::none;
     for (const auto& [text, kind] : roots) {
-      const Item root =
-          only ? ui::TreeView::none : add(tree, first, std::u16string(message_text(text)), {kind}, folder_picture);
-      for (const ClassEntry& entry : com::list_classes(kind))
-        if (!only || (entry.id == *only && nodes_.empty()))
-          add(tree, root, entry.name, {kind, Node::a_class, entry.id}, picture_of(entry.id));
+      Item root = ui::TreeView::none;
+      if (!only) root = add(tree, root, std::u16string(message_text(text)), {kind}, folder_picture);
+      for (const ClassEntry& entry : com::list_classes(kind)) {
+        // A class can be of several kinds, and alone it is shown only once.
+        const bool is_wanted = !only || (entry.id == *only && nodes_.empty());
+        if (is_wanted) add(tree, root, entry.name, {kind, Node::a_class, entry.id}, picture_of(entry.id));
+      }
     }
     if (!pictures_.images.empty()) tree.set_pictures(pictures_);
     if (nodes_.empty()) return;
-    first = nodes_.begin()->first;
+    const Item first = nodes_.begin()->first;
     tree.select(first);
     if (only) tree.expand(first);
   }
@@ -97,7 +106,7 @@ class ClassBrowser {
     const Node node = found->second;
     const Node folder{node.kind, Node::part, node.id};
     const Item facts = add(tree, item, std::u16string(message_text(8083)), folder, folder_picture);
-    for (const std::u16string& one : facts_of(node.id)) add(tree, facts, one, folder);
+    for (const std::u16string& line : facts_of(node.id)) add(tree, facts, line, folder);
     constexpr std::pair<int, int32_t> kinds[] = {
         {8082, KXOLE_PROPERTIES}, {8081, KXOLE_EVENTS}, {8080, KXOLE_FUNCTIONS}};
     for (const auto& [text, kind] : kinds) {
@@ -119,10 +128,13 @@ class ClassBrowser {
     const auto found = nodes_.find(item);
     if (found == nodes_.end()) return {};
     const Node& node = found->second;
-    const bool programmable = node.kind == ClassKind::programmable;
-    const int of_component = node.kind == ClassKind::control ? 8032 : 8031;
-    std::u16string text(message_text(programmable ? 8033 : of_component));
-    if (!programmable && (node.what == Node::a_class || node.what == Node::part)) text += message_text(8035);
+    int beginning = 8031;
+    if (node.kind == ClassKind::control) beginning = 8032;
+    if (node.kind == ClassKind::programmable) beginning = 8033;
+    std::u16string text(message_text(beginning));
+    const bool is_in_control = node.kind != ClassKind::programmable;
+    const bool is_of_component = node.what == Node::a_class || node.what == Node::part;
+    if (is_in_control && is_of_component) text += message_text(8035);
     if (!node.member.empty()) return text + u"." + node.member;
     if (node.what != Node::a_class) return text;
     const std::u16string key = com::class_key(node.id);
@@ -132,6 +144,7 @@ class ClassBrowser {
   }
 
  private:
+  // What an item of the tree stands for.
   struct Node {
     enum What { root, a_class, part, event };  // a part is a folder of the class, or something in one
     ClassKind kind;
@@ -173,6 +186,7 @@ struct ClassTree final : ui::TreeView {
 
 }  // namespace
 
+// The dialog shows at each moment how a script would name the item that is selected.
 std::u16string browse_classes(const CLSID* only) {
   if (!ui::desktop().has_user()) return {};
   const auto dialog = std::make_shared<ui::Dialog>(u"OLE Object Browser");
@@ -194,6 +208,7 @@ std::u16string browse_classes(const CLSID* only) {
   return script->text();
 }
 
+// Without a user the lines are read all the same, since the answer says whether there are any.
 int32_t KXOLE_BrowseControlSheet(const CLSID& id) {
   const auto dialog = std::make_shared<ui::Dialog>(message_text(8026));
   constexpr std::pair<int, int32_t> pages[] = {{8080, KXOLE_FUNCTIONS}, {8081, KXOLE_EVENTS}, {8082, KXOLE_PROPERTIES}};
@@ -230,8 +245,10 @@ struct Shown : ole::ClassBrowser {
 thread_local std::shared_ptr<Shown> shown;  // scripts that hear of new items can take it away
 
 std::shared_ptr<TreeRecord> tree_in(uint32_t window) {
-  const std::shared_ptr<CtlData> record = Endpoint::is_own(window) ? FN_GetWindowRecord(window) : nullptr;
-  return record && record->classId == ids::type::treeview ? std::static_pointer_cast<TreeRecord>(record) : nullptr;
+  if (!Endpoint::is_own(window)) return nullptr;
+  const std::shared_ptr<CtlData> record = FN_GetWindowRecord(window);
+  if (!record || record->classId != ids::type::treeview) return nullptr;
+  return std::static_pointer_cast<TreeRecord>(record);
 }
 
 }  // namespace
@@ -240,11 +257,13 @@ int32_t KXROI_FindListLoadTree(uint32_t window, const GUID* component) {
   const std::shared_ptr<TreeRecord> record = tree_in(window);
   if (!record) return no_window;
   record->remove(ui::TreeView::none);
-  const auto browser = shown = std::make_shared<Shown>(window);
+  const auto browser = std::make_shared<Shown>(window);
+  shown = browser;
   browser->load(record->tree(), component);
   return 0;
 }
 
+// For the event by which the application hears that a class is being opened.
 int32_t KXROI_TreeViewExpand(uint32_t window, int32_t item) {
   const std::shared_ptr<TreeRecord> record = tree_in(window);
   const auto browser = shown;
@@ -256,8 +275,9 @@ int32_t KXROI_TreeViewExpand(uint32_t window, int32_t item) {
 
 int32_t KXROI_TreeViewGetPasteText(uint32_t window, char16_t* buffer, int32_t size) {
   const std::shared_ptr<TreeRecord> record = tree_in(window);
-  const bool there = record && shown && shown->window == window;
-  return ole::give(there ? shown->paste_text(record->tree().current()) : u"", buffer, size);
+  const bool is_shown = record && shown && shown->window == window;
+  if (!is_shown) return ole::give({}, buffer, size);
+  return ole::give(shown->paste_text(record->tree().current()), buffer, size);
 }
 
 void KXROI_TreeViewCleanup(uint32_t window) {

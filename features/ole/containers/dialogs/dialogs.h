@@ -10,6 +10,7 @@ struct PasteChoice {
   bool link = false;
   bool as_icon = false;
 };
+// `whole` and `link` say what can be made of the data.
 std::optional<PasteChoice> ask_how_to_paste(IDataObject*, bool whole, bool link);
 
 // What to put into a control: a class, or a file.

@@ -29,7 +29,7 @@ using ui::CheckBox, ui::ListBox, ui::PushButton;
 template <class T>
 using Field = std::shared_ptr<T>;
 
-constexpr int32_t width = 380;
+constexpr int32_t width = 380;  // of all fields, in pixels
 constexpr int32_t list_height = 150;
 const std::vector<std::u16string> ok_cancel = {u"OK", u"Cancel"};
 
@@ -95,11 +95,12 @@ struct Classes {
     list->set_current(entries.empty() ? -1 : 0);
   }
   const ClassEntry* chosen() const {
-    const auto at = size_t(list->current());
-    return at < entries.size() ? &entries[at] : nullptr;
+    const auto current = size_t(list->current());  // -1 is beyond all
+    return current < entries.size() ? &entries[current] : nullptr;
   }
 };
 
+// Three pages: a new component, one from a file, a control.
 class InsertDialog {
  public:
   enum Page { create_new, from_file, insert_control };
@@ -158,60 +159,86 @@ class InsertDialog {
     if (icon_) return *icon_;
     if (dialog_->page() == from_file) return icon_of_file(file_->text());
     const ClassEntry* const entry = classes_.chosen();
-    return entry ? icon_of_class(entry->id, entry->name) : Icon();
+    if (!entry) return {};
+    return icon_of_class(entry->id, entry->name);
   }
 
-  void update() {
-    const ClassEntry* const made = classes_.chosen();
-    const ClassEntry* const control = controls_.chosen();
-    const bool file_icon = is_on(file_as_icon_);
-    const bool linked = is_on(link_);
-    const bool nothing = file_->text().empty();
-    class_result_->set_text(made ? format_message(is_on(class_as_icon_) ? 32401 : 32400, made->name)
-                                 : std::u16string(message_text(32411)));
+  // What will happen on "OK", in the words of the page.
+  std::u16string class_result() const {
+    const ClassEntry* const entry = classes_.chosen();
+    if (!entry) return std::u16string(message_text(32411));
+    return format_message(is_on(class_as_icon_) ? 32401 : 32400, entry->name);
+  }
+  std::u16string control_result() const {
+    const ClassEntry* const entry = controls_.chosen();
+    if (!entry) return std::u16string(message_text(32411));
+    return format_message(32409, entry->name);
+  }
+  std::u16string file_result() const {
+    const bool as_icon = is_on(file_as_icon_);
     int first = 32402;
-    int second = file_icon ? 32404 : 32403;
-    if (linked) {
-      first = file_icon ? 32407 : 32405;
+    int second = as_icon ? 32404 : 32403;
+    if (is_on(link_)) {
+      first = as_icon ? 32407 : 32405;
       second = first + 1;
     }
-    file_result_->set_text(std::u16string(message_text(first)).append(message_text(second)));
-    control_result_->set_text(control ? format_message(32409, control->name) : std::u16string(message_text(32411)));
-    class_icon_button_->set_enabled(made && is_on(class_as_icon_));
-    const Field<IconBox>& shown = dialog_->page() == from_file ? file_icon_ : class_icon_;
-    shown->show(is_on(as_icon()) ? std::optional(icon()) : std::nullopt);
-    for (const Field<CheckBox>& box : {link_, file_as_icon_}) box->set_enabled(!nothing);
-    file_icon_button_->set_enabled(!nothing && file_icon);
-    class_members_->set_enabled(made);
-    unregister_->set_enabled(control);
-    members_->set_enabled(control);
+    return std::u16string(message_text(first)).append(message_text(second));
   }
 
+  // After every change: what the pages say, and which of their fields can be used.
+  void update() {
+    const bool has_class = classes_.chosen();
+    const bool has_control = controls_.chosen();
+    const bool has_file = !file_->text().empty();
+    class_result_->set_text(class_result());
+    file_result_->set_text(file_result());
+    control_result_->set_text(control_result());
+    const Field<IconBox>& shown = dialog_->page() == from_file ? file_icon_ : class_icon_;
+    if (is_on(as_icon())) shown->show(icon());
+    else shown->show(std::nullopt);
+
+    class_icon_button_->set_enabled(has_class && is_on(class_as_icon_));
+    class_members_->set_enabled(has_class);
+    link_->set_enabled(has_file);
+    file_as_icon_->set_enabled(has_file);
+    file_icon_button_->set_enabled(has_file && is_on(file_as_icon_));
+    unregister_->set_enabled(has_control);
+    members_->set_enabled(has_control);
+  }
+
+  // Something has been done in a field.
   void command(ui::Widget& field, int32_t code) {
-    const bool in_list = &field == classes_.list.get() || &field == controls_.list.get();
+    const auto is = [&field](const auto& other) { return &field == other.get(); };
+    const bool in_list = is(classes_.list) || is(controls_.list);
     if (in_list && code == ListBox::double_clicked) return dialog_->finish(0);
-    if (&field == classes_.list.get() || &field == file_.get()) icon_.reset();
-    if (&field == browse_.get()) ask_for_file();
-    if (&field == file_as_icon_.get() && is_on(file_as_icon_) && !check())
-      file_as_icon_->set_state(ui::Choice::State::off);
-    if (&field == class_icon_button_.get() || &field == file_icon_button_.get())
-      if (std::optional<Icon> chosen = ask_for_icon(s_, icon())) icon_ = std::move(chosen);
-    if (&field == register_.get()) KXROI_ProcessDlgCmdRegisterOCX();
-    if (&field == unregister_.get()) KXROI_ProcessDlgCmdUnregisterOCX();
-    for (const auto& [button, classes] : {std::pair(&class_members_, &classes_), {&members_, &controls_}})
-      if (&field == button->get() && classes->chosen()) browse_classes(&classes->chosen()->id);
+    if (is(classes_.list) || is(file_)) icon_.reset();
+    if (is(browse_)) ask_for_file();
+    // Only a file that exists has an icon.
+    if (is(file_as_icon_) && is_on(file_as_icon_) && !check()) file_as_icon_->set_state(ui::Choice::State::off);
+    if (is(class_icon_button_) || is(file_icon_button_)) {
+      std::optional<Icon> chosen = ask_for_icon(s_, icon());
+      if (chosen) icon_ = std::move(chosen);
+    }
+    if (is(register_)) KXROI_ProcessDlgCmdRegisterOCX();
+    if (is(unregister_)) KXROI_ProcessDlgCmdUnregisterOCX();
+    if (is(class_members_) && classes_.chosen()) browse_classes(&classes_.chosen()->id);
+    if (is(members_) && controls_.chosen()) browse_classes(&controls_.chosen()->id);
     update();
   }
 
+  // Whether the page says what to insert. Of a file that can't be read, the person is told why.
   bool check() {
     if (dialog_->page() != from_file) return classes_of_page().chosen() != nullptr;
     const std::u16string name = file_->text();
     std::error_code error;
     const std::filesystem::path path = native_path(name);
-    const bool there = !name.empty() && std::filesystem::is_regular_file(path, error);
-    if (there && !access(path.c_str(), R_OK)) return true;
-    int problem = 32432;
-    if (!there) problem = access(path.c_str(), F_OK) && errno == ENOENT ? 32431 : 32434;
+    const bool exists = !name.empty() && std::filesystem::is_regular_file(path, error);
+    if (exists && access(path.c_str(), R_OK) == 0) return true;
+    int problem = 32432;  // it can't be read
+    if (!exists) {
+      const bool has_nothing = access(path.c_str(), F_OK) != 0 && errno == ENOENT;
+      problem = has_nothing ? 32431 : 32434;
+    }
     tell(8039, format_message(problem, name));
     file_->select_all();
     file_->focus();
@@ -229,6 +256,7 @@ class InsertDialog {
 
   // ---- Registration. Whoever chooses a library here wants it to run.
 
+  // The function of the library that does it, and the messages for the person.
   struct Registration {
     const char* function;
     int title;
@@ -257,8 +285,10 @@ class InsertDialog {
     return Outcome::failed;
   }
 
+  // After a library without such a function, the person can choose another one.
   void KXROI_ProcessDlgCmdRegisterOCX() {
-    for (Outcome outcome = Outcome::failed; outcome == Outcome::failed;) {
+    Outcome outcome = Outcome::failed;
+    while (outcome == Outcome::failed) {
       const FileAnswer answer =
           FN_AskForFiles(s_, {.title = std::u16string(message_text(32322)),
                               .filters = {{u"OLE Controls (*.so)", u"*.so"}, {u"All Files (*.*)", u"*.*"}},
@@ -274,9 +304,9 @@ class InsertDialog {
     const ClassEntry entry = *controls_.chosen();
     const Registration itself{"DllUnregisterServer", 8037, 32316, 32313};
     const std::shared_ptr<Module> library = load_module(entry.server);
+    const bool can_do_it = library && library->find(itself.function);
     bool done = false;
-    if (library && library->find(itself.function))
-      done = call_library(entry.server, entry.name, itself) == Outcome::done;
+    if (can_do_it) done = call_library(entry.server, entry.name, itself) == Outcome::done;
     else done = SUCCEEDED(UnregisterClass(&entry.id));
     if (done) controls_.fill(ClassKind::control);
   }
@@ -301,13 +331,14 @@ class InsertDialog {
   Field<ui::Label> class_result_;
   Field<ui::Label> file_result_;
   Field<ui::Label> control_result_;
-  std::optional<Icon> icon_;
+  std::optional<Icon> icon_;  // that was chosen by hand
 };
 
 }  // namespace
 
 std::optional<Insertion> ask_what_to_insert(ObThis* s) {
-  return ui::desktop().has_user() ? InsertDialog(s).run() : std::nullopt;
+  if (!ui::desktop().has_user()) return {};
+  return InsertDialog(s).run();
 }
 
 // With the codes of the function `insertobject`.
@@ -315,19 +346,23 @@ int16_t InsertObject(KXOLEIP& control) {
   constexpr int16_t was_cancelled = 1;
   constexpr int16_t other = -9;
   const auto keep = control.shared_from_this();
-  const std::optional<Insertion> chosen = control.site() ? ask_what_to_insert(control.site()->session()) : std::nullopt;
+  if (!control.site()) return was_cancelled;
+  const std::optional<Insertion> chosen = ask_what_to_insert(control.site()->session());
   if (!chosen) return was_cancelled;
-  int16_t code;
-  if (!chosen->file.empty()) {
-    code = chosen->link ? control.LinkTo(chosen->file, {}) : control.InsertFile(chosen->file);
-  } else {
+  int16_t code = 0;
+  if (chosen->file.empty()) {
     const auto make = [&](IOleClientSite* site, IOleObject** out) { return OleCreate(&chosen->id, site, out); };
-    code = FAILED(control.Replace(make)) ? other : 0;
+    if (FAILED(control.Replace(make))) code = other;
+  } else if (chosen->link) {
+    code = control.LinkTo(chosen->file, {});
+  } else {
+    code = control.InsertFile(chosen->file);
   }
-  if (!code) control.SetIcon(chosen->icon);
+  if (code == 0) control.SetIcon(chosen->icon);
   return code;
 }
 
+// The icon that is shown now, some of the desktop's, and pictures from files.
 std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
   const auto dialog = std::make_shared<ui::Dialog>(u"Change Icon");
   const auto icons = std::make_shared<ListBox>();
@@ -339,11 +374,12 @@ std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
       {"x-office-document", u"Document"}, {"x-office-spreadsheet", u"Table"}, {"x-office-drawing", u"Drawing"},
       {"text-x-generic", u"Text"},        {"image-x-generic", u"Picture"},    {"audio-x-generic", u"Sound"},
       {"package-x-generic", u"Package"}};
-  for (const auto& [name, text] : offered)
-    if (const draw::ImageRef picture = draw::Image::themed(name, 32)) {
-      pictures.images.push_back(picture);
-      icons->add(text, int16_t(pictures.images.size()));
-    }
+  for (const auto& [name, text] : offered) {
+    const draw::ImageRef picture = draw::Image::themed(name, 32);
+    if (!picture) continue;
+    pictures.images.push_back(picture);
+    icons->add(text, int16_t(pictures.images.size()));
+  }
   icons->set_pictures(pictures);
   icons->set_current(0);
   dialog->add_row(u"&Icon", icons, {260, 180});
@@ -356,12 +392,13 @@ std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
                                                  .filters = {{u"Pictures", u"*.png;*.ico;*.bmp;*.gif;*.jpg"}},
                                                  .flags = file_must_exist});
     if (!answer || answer->empty()) return;
-    const draw::ImageRef picture = picture_in(answer->front());
+    const std::u16string& path = answer->front();
+    const draw::ImageRef picture = picture_in(path);
     if (!picture) return;
     pictures.images.push_back(picture);
     icons->set_pictures(pictures);
-    icons->set_current(
-        icons->add(answer->front().substr(answer->front().rfind(u'/') + 1), int16_t(pictures.images.size())));
+    const std::u16string file_name = path.substr(path.rfind(u'/') + 1);
+    icons->set_current(icons->add(file_name, int16_t(pictures.images.size())));
   };
   if (dialog->run(ok_cancel) != 0 || icons->current() < 0) return {};
   return Icon{pictures.images[size_t(icons->current())], label->text()};
@@ -369,6 +406,7 @@ std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
 
 std::optional<PasteChoice> ask_how_to_paste(IDataObject* data, bool whole, bool link) {
   if (!ui::desktop().has_user()) return {};
+  // Two lines: what the component is, and where it comes from.
   const std::u16string name = to_utf16(com::data_of(data, com::object_name_type).value_or("File\n"));
   const std::u16string type = name.substr(0, name.find(u'\n'));
   const std::u16string source = name.substr(std::min(name.find(u'\n') + 1, name.size()));
@@ -386,7 +424,9 @@ std::optional<PasteChoice> ask_how_to_paste(IDataObject* data, bool whole, bool 
     if (&field == forms.get() && code == ListBox::double_clicked) dialog->finish(0);
   };
   if (dialog->run(ok_cancel) != 0) return {};
-  return PasteChoice{.link = link && forms->current() == int32_t(whole), .as_icon = is_on(as_icon)};
+  const int32_t link_line = whole ? 1 : 0;
+  const bool wants_link = link && forms->current() == link_line;
+  return PasteChoice{.link = wants_link, .as_icon = is_on(as_icon)};
 }
 
 }  // namespace kx::ole

@@ -11,15 +11,18 @@
 namespace kx::ole {
 namespace {
 
+// Empty when the link has been cut.
 std::u16string source_of(Component& component) {
   BSTR name = nullptr;
-  component.ask([&] {
+  component.ask([&]() -> HRESULT {
     const Ref<IMoniker> source = com::moniker_of(component.object.get());
-    return source ? source->GetDisplayName(&name) : S_FALSE;
+    if (!source) return S_FALSE;
+    return source->GetDisplayName(&name);
   });
   return com::take_text(name);
 }
 
+// Shows the state of the link all along. What is changed holds at once, except for the way of updating.
 void edit_link(const std::shared_ptr<Component>& component) {
   const auto dialog = std::make_shared<ui::Dialog>(u"Links");
   const std::shared_ptr<ui::Edit> source = dialog->add_edit(u"&Source", source_of(*component));
@@ -42,13 +45,15 @@ void edit_link(const std::shared_ptr<Component>& component) {
       default: return state->set_text(u"The source isn't available.");
     }
   };
+  // The link gets the source that the person has entered. False: there is no such source.
   const auto take_source = [&] {
     if (source->text() == source_of(*component)) return true;
-    const HRESULT set = component->ask([&] {
-      Ref<IMoniker> moniker;
+    const HRESULT set = component->ask([&]() -> HRESULT {
       if (source->text().empty()) return component->link->SetSourceMoniker(nullptr);
+      Ref<IMoniker> moniker;
       const HRESULT named = MkParseDisplayName(source->text().c_str(), moniker.out());
-      return FAILED(named) ? named : component->link->SetSourceMoniker(moniker.get());
+      if (FAILED(named)) return named;
+      return component->link->SetSourceMoniker(moniker.get());
     });
     show_state();
     return SUCCEEDED(set);
@@ -61,10 +66,9 @@ void edit_link(const std::shared_ptr<Component>& component) {
   dialog->add_button(u"&Change Source...", [&] {
     const FileAnswer answer =
         FN_AskForFiles(component->session(), {.title = u"Change Source", .flags = file_must_exist});
-    if (answer && !answer->empty()) {
-      source->set_text(answer->front());
-      take_source();
-    }
+    if (!answer || answer->empty()) return;
+    source->set_text(answer->front());
+    take_source();
   });
   dialog->add_button(u"&Break Link", [&] {
     source->set_text({});
@@ -79,11 +83,12 @@ void edit_link(const std::shared_ptr<Component>& component) {
 
 }  // namespace
 
+// Only a link that can't be updated needs a person.
 void UpdateLinksDialog(KXOLEIP& control) {
   const std::shared_ptr<Component> component = control.component();
   if (!component || !component->link) return;
-  const bool updated = SUCCEEDED(component->ask([&] { return component->link->Update(); }));
-  if (updated || !ui::desktop().has_user()) return;
+  const HRESULT updated = component->ask([&] { return component->link->Update(); });
+  if (SUCCEEDED(updated) || !ui::desktop().has_user()) return;
   const auto dialog = std::make_shared<ui::Dialog>(u"Link Connection Invalid");
   dialog->add_text(u"Some links could not be updated because their sources are presently unavailable.");
   if (dialog->run({u"OK", u"&Links..."}, 0, 0) == 1) edit_link(component);

@@ -15,20 +15,21 @@ struct Page {
     uint32_t number;
     VARTYPE type;
     std::shared_ptr<ui::Widget> widget;
-    std::u16string before;
+    std::u16string before;  // what the page has now, so that only changes go to it
   };
   std::vector<Field> fields;
 };
 
 // What a field shows, as the text that the page gave or will get.
 std::u16string shown(const Page::Field& field) {
-  if (const auto* box = dynamic_cast<const ui::CheckBox*>(field.widget.get()))
-    return box->state() == ui::Choice::State::on ? u"1" : u"0";
-  if (const auto* drop = dynamic_cast<const ui::DropDown*>(field.widget.get()))
-    return format_text(u"%i", drop->chosen());
+  const auto* const box = dynamic_cast<const ui::CheckBox*>(field.widget.get());
+  if (box) return box->state() == ui::Choice::State::on ? u"1" : u"0";
+  const auto* const drop = dynamic_cast<const ui::DropDown*>(field.widget.get());
+  if (drop) return format_text(u"%i", drop->chosen());
   return field.widget->text();
 }
 
+// A box for a flag, a list where there are choices, else an edit.
 std::shared_ptr<ui::Widget> widget_for(const PROPPAGEFIELD& field, const Variant& value) {
   const std::optional<Variant> text = com::changed(value, VT_BSTR);
   const std::optional<Variant> number = com::changed(value, VT_I4);
@@ -41,10 +42,11 @@ std::shared_ptr<ui::Widget> widget_for(const PROPPAGEFIELD& field, const Variant
   if (field.choices) {
     const auto drop = std::make_shared<ui::DropDown>();
     drop->set_border(ui::Border::lowered);
-    const std::u16string lines = field.choices;
-    for (size_t begin = 0, end; begin < lines.size(); begin = end + 1) {
-      end = std::min(lines.find(u'\n', begin), lines.size());
-      drop->list().add(std::u16string_view(lines).substr(begin, end - begin));
+    std::u16string_view lines = field.choices;
+    while (!lines.empty()) {
+      const std::u16string_view line = lines.substr(0, lines.find(u'\n'));
+      drop->list().add(line);
+      lines.remove_prefix(std::min(line.size() + 1, lines.size()));
     }
     drop->choose(number ? number->lVal : -1);
     return drop;
@@ -55,6 +57,28 @@ std::shared_ptr<ui::Widget> widget_for(const PROPPAGEFIELD& field, const Variant
   return edit;
 }
 
+// Makes the page for the object, and adds its fields to the sheet. A page that fails is left out.
+void add_page(ui::Dialog& dialog, const CLSID& id, IUnknown* object, std::vector<Page>& pages) {
+  Page made;
+  PROPPAGEINFO info{};
+  if (FAILED(CoCreateInstance(&id, CLSCTX_INPROC_SERVER, &IPropertyPage::iid, made.page.out_any()))) return;
+  if (FAILED(made.page->SetObjects(1, &object))) return;
+  if (FAILED(made.page->GetPageInfo(&info))) return;
+  dialog.add_page(info.pszTitle ? info.pszTitle : u"");
+  for (uint32_t i = 0; i < info.cFields; ++i) {
+    const PROPPAGEFIELD& described = info.rgFields[i];
+    Variant value;
+    const HRESULT read = made.page->GetField(i, &value);
+    const std::shared_ptr<ui::Widget> widget = widget_for(described, value);
+    widget->set_enabled(SUCCEEDED(read));
+    if (described.vt == VT_BOOL) dialog.add_row(u"", widget, {300, 22});  // the box has its label itself
+    else dialog.add_row(described.label, widget, {0, 22});
+    Page::Field& field = made.fields.emplace_back(Page::Field{i, described.vt, widget, {}});
+    field.before = shown(field);
+  }
+  pages.push_back(std::move(made));
+}
+
 }  // namespace
 
 bool KXPropertySheet(ObThis* s, std::u16string_view title, IUnknown* object, std::span<const CLSID> ids) {
@@ -62,27 +86,7 @@ bool KXPropertySheet(ObThis* s, std::u16string_view title, IUnknown* object, std
   const Ref<IUnknown> held(object);
   const auto dialog = std::make_shared<ui::Dialog>(title);
   std::vector<Page> pages;
-  for (const CLSID& id : ids)
-    guarded(s, [&] {
-      Page one;
-      PROPPAGEINFO info{};
-      IUnknown* const objects[] = {held.get()};
-      if (FAILED(CoCreateInstance(&id, CLSCTX_INPROC_SERVER, &IPropertyPage::iid, one.page.out_any())) ||
-          FAILED(one.page->SetObjects(1, objects)) || FAILED(one.page->GetPageInfo(&info)))
-        return;
-      dialog->add_page(info.pszTitle ? info.pszTitle : u"");
-      for (uint32_t i = 0; i < info.cFields; ++i) {
-        const PROPPAGEFIELD& field = info.rgFields[i];
-        Variant value;
-        const bool there = SUCCEEDED(one.page->GetField(i, &value));
-        const std::shared_ptr<ui::Widget> widget = widget_for(field, value);
-        widget->set_enabled(there);
-        dialog->add_row(field.vt == VT_BOOL ? u"" : field.label, widget, {field.vt == VT_BOOL ? 300 : 0, 22});
-        one.fields.push_back({i, field.vt, widget, {}});
-        one.fields.back().before = shown(one.fields.back());
-      }
-      pages.push_back(std::move(one));
-    });
+  for (const CLSID& id : ids) guarded(s, [&] { add_page(*dialog, id, held.get(), pages); });
   if (pages.empty()) return false;
 
   // A value that a page refuses gets the focus, and the sheet stays.
@@ -102,7 +106,10 @@ bool KXPropertySheet(ObThis* s, std::u16string_view title, IUnknown* object, std
         field.before = now;
       }
       HRESULT done = E_UNEXPECTED;
-      guarded(s, [&] { done = pages[i].page->IsPageDirty() == S_OK ? pages[i].page->Apply() : S_OK; });
+      guarded(s, [&] {
+        done = S_OK;
+        if (pages[i].page->IsPageDirty() == S_OK) done = pages[i].page->Apply();
+      });
       if (FAILED(done)) {
         dialog->show_page(int32_t(i));
         return false;
@@ -113,11 +120,12 @@ bool KXPropertySheet(ObThis* s, std::u16string_view title, IUnknown* object, std
   dialog->may_finish = [&](int32_t) { return apply(); };
   dialog->add_button(u"&Apply", apply);
   dialog->run({u"OK", u"Cancel"});
-  for (Page& one : pages)
+  for (Page& shown_page : pages) {
     guarded(s, [&] {
-      one.page->SetObjects(0, nullptr);
-      one.page = {};
+      shown_page.page->SetObjects(0, nullptr);
+      shown_page.page = {};
     });
+  }
   return true;
 }
 

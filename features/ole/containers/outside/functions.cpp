@@ -19,8 +19,8 @@ namespace kx::ole {
 namespace {
 
 int32_t whole_value(const OBDATA& value) {
-  const bool small = value.type == type_boolean || value.is_enumerated();
-  return small ? int32_t(uint16_t(value.u)) : ot_get_long_value(value);
+  if (value.type == type_boolean || value.is_enumerated()) return uint16_t(value.u);
+  return ot_get_long_value(value);
 }
 
 // Null for a window of another program.
@@ -33,7 +33,8 @@ std::shared_ptr<CtlData> record_of_own(uint32_t window) {
 class Asked {
  public:
   Asked(uint32_t window, uint16_t class_id) : record_(record_of_own(window)) {
-    if (record_ && (record_->classId != class_id || !record_->obj())) record_.reset();
+    const bool is_wanted = record_ && record_->classId == class_id && record_->obj();
+    if (!is_wanted) record_.reset();
   }
   explicit operator bool() const { return record_ != nullptr; }
   CtlData& record() const { return *record_; }
@@ -76,11 +77,15 @@ Asked rich_text(uint32_t window) { return {window, ids::type::richtextedit}; }
 
 int32_t outcome(int32_t answer) { return answer < 0 ? -1 : 1; }
 
-bool column_holds(const Asked& g, int16_t column, std::u16string_view types) {
-  const std::u16string type = g.read_text(u"describe", {g.text(format_text(u"#%i.type", column).c_str())});
-  return !type.empty() && (u" " + std::u16string(types) + u" ").find(u" " + type + u" ") != types.npos;
+// Whether the column's type is one of these, which have blanks between them.
+bool column_holds(const Asked& asked, int16_t column, std::u16string_view types) {
+  const std::u16string type = asked.read_text(u"describe", {asked.text(format_text(u"#%i.type", column).c_str())});
+  if (type.empty()) return false;
+  const std::u16string all = u" " + std::u16string(types) + u" ";
+  return all.find(u" " + type + u" ") != all.npos;
 }
 
+// Lines and characters count from 1. Without an end, only the caret is there.
 struct Selection {
   int32_t from_line = 0;
   int32_t from_character = 0;
@@ -88,29 +93,31 @@ struct Selection {
   int32_t to_character = 0;
 };
 
-Selection selection_of(const Asked& t) {
-  if (!t) return {};
-  ObThis* const s = t.session();
+// The function `position` answers in its four arguments.
+Selection selection_of(const Asked& asked) {
+  if (!asked) return {};
+  ObThis* const s = asked.session();
   NativeVariable places[4] = {{s, node_long(0)}, {s, node_long(0)}, {s, node_long(0)}, {s, node_long(0)}};
   std::vector<OBDATA> arguments;
   for (NativeVariable& place : places) arguments.push_back(place.reference());
-  if (!t.call(u"position", std::move(arguments), [](const OBDATA&) {})) return {};
+  if (!asked.call(u"position", std::move(arguments), [](const OBDATA&) {})) return {};
   const auto value = [&](int i) { return whole_value(places[i].value); };
   return {value(0), value(1), value(2), value(3)};
 }
 
-int32_t select(const Asked& t, const Selection& s) {
-  return t.number(u"selecttext", {node_long(s.from_line), node_long(s.from_character), node_long(s.to_line),
-                                  node_long(s.to_character)});
+int32_t select(const Asked& asked, const Selection& s) {
+  return asked.number(u"selecttext", {node_long(s.from_line), node_long(s.from_character), node_long(s.to_line),
+                                      node_long(s.to_character)});
 }
 
 // Reads with the caret in that line, and puts the selection back.
 template <class Read>
-auto in_line(const Asked& t, int32_t line, const Read& read) -> decltype(read()) {
-  const Selection before = selection_of(t);
-  if (line < 1 || select(t, {line, 1, 0, 0}) < 0) return {};
+auto in_line(const Asked& asked, int32_t line, const Read& read) -> decltype(read()) {
+  const Selection before = selection_of(asked);
+  if (line < 1) return {};
+  if (select(asked, {line, 1, 0, 0}) < 0) return {};
   auto answer = read();
-  select(t, before);
+  select(asked, before);
   return answer;
 }
 
@@ -138,9 +145,9 @@ int32_t FNX_ObjectIUnknown(uint32_t window, IUnknown** out) {
 // ---- Grids
 
 int32_t FNX_RavelinDescribe(uint32_t window, const char16_t* request, char16_t* buffer, int32_t size) {
-  const Asked g = grid(window);
-  if (!g || !request) return give({}, buffer, size);
-  return give(g.read_text(u"describe", {g.text(request)}), buffer, size);
+  const Asked asked = grid(window);
+  if (!asked || !request) return give({}, buffer, size);
+  return give(asked.read_text(u"describe", {asked.text(request)}), buffer, size);
 }
 int32_t FNX_RavelinGetBandAtPointer(uint32_t window, char16_t* buffer, int32_t size) {
   return give(grid(window).read_text(u"getbandatpointer"), buffer, size);
@@ -149,49 +156,55 @@ int32_t FNX_RavelinGetObjectAtPointer(uint32_t window, char16_t* buffer, int32_t
   return give(grid(window).read_text(u"getobjectatpointer"), buffer, size);
 }
 int32_t FNX_RavelinGetChild(uint32_t window, const char16_t* name) {
-  const Asked g = grid(window);
-  if (!g || !name) return 0;
-  NativeVariable child(g.session(), node_null(ids::type::ravelinchild, g.session()->typedef_group_id));
-  return g.number(u"getchild", {g.text(name), child.reference()}) == 1;
+  const Asked asked = grid(window);
+  if (!asked || !name) return 0;
+  NativeVariable child(asked.session(), node_null(ids::type::ravelinchild, asked.session()->typedef_group_id));
+  return asked.number(u"getchild", {asked.text(name), child.reference()}) == 1;
 }
 int16_t FNX_RavelinGetCurrentColumn(uint32_t window) { return int16_t(grid(window).number(u"getcolumn", {}, 0)); }
 int32_t FNX_RavelinGetCurrentRow(uint32_t window) { return grid(window).number(u"getrow", {}, 0); }
 int32_t FNX_RavelinGetRowCount(uint32_t window) { return grid(window).number(u"rowcount", {}, 0); }
 
 int32_t FNX_RavelinGetItemString(uint32_t window, int32_t row, int16_t column, char16_t* buffer, int16_t size) {
-  const Asked g = grid(window);
-  if (!g || !buffer || size < 1 || !column_holds(g, column, u"char varchar string")) return -1;
+  const Asked asked = grid(window);
+  if (!asked || !buffer || size < 1 || !column_holds(asked, column, u"char varchar string")) return -1;
   std::u16string text;
   const auto read = [&](const OBDATA& value) { text = ot_get_string_value(value); };
-  if (!g.call(u"getitemstring", {node_long(row), node_integer(column)}, read)) return -1;
+  if (!asked.call(u"getitemstring", {node_long(row), node_integer(column)}, read)) return -1;
   give(text, buffer, size);
   return 1;
 }
 int32_t FNX_RavelinGetItemNumber(uint32_t window, int32_t row, int16_t column, double* out) {
-  const Asked g = grid(window);
-  if (!g || !out || !column_holds(g, column, u"bit int uint long ulong bigint decimal money real double")) return -1;
+  const Asked asked = grid(window);
+  if (!asked || !out || !column_holds(asked, column, u"bit int uint long ulong bigint decimal money real double"))
+    return -1;
   const auto read = [&](const OBDATA& value) { *out = ot_get_double_value(value); };
-  return g.call(u"getitemnumber", {node_long(row), node_integer(column)}, read) ? 1 : -1;
+  const bool found = asked.call(u"getitemnumber", {node_long(row), node_integer(column)}, read);
+  return found ? 1 : -1;
 }
+// Grids have a function for each of the three types.
 int32_t FNX_RavelinGetItemDateTime(uint32_t window, int32_t row, int16_t column, FNX_DateTime* out) {
-  const Asked g = grid(window);
-  if (!g || !out) return -1;
+  const Asked asked = grid(window);
+  if (!asked || !out) return -1;
   std::u16string_view name;
-  if (column_holds(g, column, u"datetime timestamp")) name = u"getitemdatetime";
-  else if (column_holds(g, column, u"date")) name = u"getitemdate";
-  else if (column_holds(g, column, u"time")) name = u"getitemtime";
+  if (column_holds(asked, column, u"datetime timestamp")) name = u"getitemdatetime";
+  else if (column_holds(asked, column, u"date")) name = u"getitemdate";
+  else if (column_holds(asked, column, u"time")) name = u"getitemtime";
   else return -1;
   const auto read = [&](const OBDATA& value) {
     const DateTime d = *value.date;
     *out = {d.year + 1900, d.month, d.day, d.hour, d.minute, d.second, int32_t(d.microseconds)};
   };
-  return g.call(name, {node_long(row), node_integer(column)}, read) ? 1 : -1;
+  const bool found = asked.call(name, {node_long(row), node_integer(column)}, read);
+  return found ? 1 : -1;
 }
 int32_t FNX_RavelinSaveAs(uint32_t window, int32_t type, const char16_t* file, int32_t headings) {
-  const Asked g = grid(window);
-  if (!g || !file) return -1;
-  const auto kind = uint16_t(type < 0 || type > 15 ? ids::saveastype::textfile : type);
-  return outcome(g.number(u"saveas", {g.text(file), g.choice(kind, ids::type::saveastype), node_boolean(headings)}));
+  const Asked asked = grid(window);
+  if (!asked || !file) return -1;
+  const bool is_known = type >= 0 && type <= 15;
+  const auto kind = uint16_t(is_known ? type : ids::saveastype::textfile);
+  return outcome(
+      asked.number(u"saveas", {asked.text(file), asked.choice(kind, ids::type::saveastype), node_boolean(headings)}));
 }
 int32_t FNX_RavelinSelectRow(uint32_t window, int32_t row, int32_t on) {
   return outcome(grid(window).number(u"selectrow", {node_long(row), node_boolean(on)}));
@@ -214,20 +227,20 @@ int32_t FNX_RavelinSetAllEvents(uint32_t window) { return grid(window) ? 1 : -1;
 
 int32_t FNX_RteLineCount(uint32_t window) { return rich_text(window).number(u"linecount", {}, 0); }
 int32_t FNX_RteLineLength(uint32_t window, int32_t line) {
-  const Asked t = rich_text(window);
-  if (!t) return 0;
-  return in_line(t, line, [&] { return t.number(u"linelength", {}, 0); });
+  const Asked asked = rich_text(window);
+  if (!asked) return 0;
+  return in_line(asked, line, [&] { return asked.number(u"linelength", {}, 0); });
 }
 int32_t FNX_RteGetLine(uint32_t window, int32_t line, char16_t* buffer, int32_t size) {
-  const Asked t = rich_text(window);
-  if (!t) return give({}, buffer, size);
-  return give(in_line(t, line, [&] { return t.read_text(u"textline"); }), buffer, size);
+  const Asked asked = rich_text(window);
+  if (!asked) return give({}, buffer, size);
+  return give(in_line(asked, line, [&] { return asked.read_text(u"textline"); }), buffer, size);
 }
 int32_t FNX_RteGetSelection(uint32_t window, int32_t* from_line, int32_t* from_character, int32_t* to_line,
                             int32_t* to_character) {
-  const Asked t = rich_text(window);
-  if (!t || !from_line || !from_character || !to_line || !to_character) return -1;
-  const Selection now = selection_of(t);
+  const Asked asked = rich_text(window);
+  if (!asked || !from_line || !from_character || !to_line || !to_character) return -1;
+  const Selection now = selection_of(asked);
   *from_line = now.from_line;
   *from_character = now.from_character;
   *to_line = now.to_line;
@@ -242,25 +255,27 @@ int32_t FNX_RteSetSelection(uint32_t window, int32_t from_line, int32_t from_cha
   return select(rich_text(window), {from_line, from_character, to_line, to_character});
 }
 int32_t FNX_RteGetCharFormat(uint32_t window, FNX_CharFormat* out) {
-  const Asked t = rich_text(window);
-  if (!t || !out) return -1;
+  const Asked asked = rich_text(window);
+  if (!asked || !out) return -1;
   const auto question = std::make_shared<richtext::FormatQuestion>(*out);
-  return t.record().widget->send(richtext::ask_format, 0, 0, question) == 1 ? 1 : -1;
+  const bool answered = asked.record().widget->send(richtext::ask_format, 0, 0, question) == 1;
+  return answered ? 1 : -1;
 }
+// Callers know the detail band as 3, which scripts don't.
 int32_t FNX_RteGetCurrentBand(uint32_t window) {
-  const Asked t = rich_text(window);
-  if (!t) return -1;
-  NativeVariable line(t.session(), node_long(0));
-  NativeVariable character(t.session(), node_long(0));
-  const int32_t band = t.number(u"position", {line.reference(), character.reference()});
+  const Asked asked = rich_text(window);
+  if (!asked) return -1;
+  NativeVariable line(asked.session(), node_long(0));
+  NativeVariable character(asked.session(), node_long(0));
+  const int32_t band = asked.number(u"position", {line.reference(), character.reference()});
   return band == ids::band::detail ? 3 : band;
 }
 int32_t FNX_RteSetCurrentBand(uint32_t window, int32_t band) {
-  const Asked t = rich_text(window);
-  if (!t || band < 1 || band > 3) return -1;
+  const Asked asked = rich_text(window);
+  if (!asked || band < 1 || band > 3) return -1;
   const uint16_t value = band == 3 ? ids::band::detail : uint16_t(band);
-  return outcome(t.number(u"selecttext",
-                          {node_long(1), node_long(1), node_long(0), node_long(0), t.choice(value, ids::type::band)}));
+  return outcome(asked.number(
+      u"selecttext", {node_long(1), node_long(1), node_long(0), node_long(0), asked.choice(value, ids::type::band)}));
 }
 
 // ---- Components
@@ -269,19 +284,21 @@ namespace {
 
 Asked component(uint32_t window) {
   const Asked document(window, ids::type::olecontrol);
-  return document ? document : Asked(window, ids::type::olecustomcontrol);
+  if (document) return document;
+  return {window, ids::type::olecustomcontrol};
 }
 
 // Scripts can't put another component into an olecustomcontrol, but others can. `reaches_out`: to files, or to code
 // that isn't here yet, which are closed to secured sessions.
 template <class Work>
 int32_t ask_component(uint32_t window, bool reaches_out, Work&& work) {
-  const Asked c = component(window);
-  if (!c || (reaches_out && c.session()->restrictions)) return not_shown;
-  ObThis* const s = c.session();
+  const Asked asked = component(window);
+  if (!asked) return not_shown;
+  ObThis* const s = asked.session();
+  if (reaches_out && s->restrictions) return not_shown;
   const ThreadBinding binding(s);
   const RtLevelGuard level(s);
-  auto& record = dynamic_cast<OleRecord&>(c.record());
+  auto& record = dynamic_cast<OleRecord&>(asked.record());
   const std::shared_ptr<KXOLEIP> control = record.control;
   const int32_t code = work(record, *control);
   if (s->engine.pending_exception) rt_take_exception(s);
@@ -297,7 +314,8 @@ int32_t KXROI_ControlInsertClass(uint32_t window, const char16_t* name) {
 }
 int32_t KXROI_ControlInsert(uint32_t window, const char16_t* file, int32_t linked) {
   return ask_component(window, true, [&](OleRecord&, KXOLEIP& control) {
-    return linked ? control.LinkTo(given(file), u"") : control.InsertFile(given(file));
+    if (linked) return control.LinkTo(given(file), u"");
+    return control.InsertFile(given(file));
   });
 }
 int32_t KXROI_ControlOpen(uint32_t window, const char16_t* file) {
@@ -335,21 +353,23 @@ int32_t KXROI_ControlClipboardPaste(uint32_t window) {
   return ask_component(window, true, [](OleRecord& record, KXOLEIP&) { return paste(record, false); });
 }
 
+// Answers the whole size, and copies only into a buffer that is large enough.
 int32_t KXROI_ControlGetBinary(uint32_t window, void* buffer, int32_t size) {
-  const Asked c = component(window);
-  if (!c) return not_shown;
-  const std::shared_ptr<KXOLEIP> control = dynamic_cast<OleRecord&>(c.record()).control;
-  const ThreadBinding binding(c.session());
+  const Asked asked = component(window);
+  if (!asked) return not_shown;
+  const std::shared_ptr<KXOLEIP> control = dynamic_cast<OleRecord&>(asked.record()).control;
+  const ThreadBinding binding(asked.session());
   const std::vector<uint8_t> bytes = control->GetBinary();
-  if (buffer && size >= 0 && bytes.size() <= size_t(size)) std::ranges::copy(bytes, static_cast<uint8_t*>(buffer));
+  const bool has_room = size >= 0 && bytes.size() <= size_t(size);
+  if (buffer && has_room) std::ranges::copy(bytes, static_cast<uint8_t*>(buffer));
   return int32_t(bytes.size());
 }
 int32_t KXROI_ControlSetBinary(uint32_t window, const void* bytes, int32_t size) {
-  const Asked c = component(window);
-  if (!c) return not_shown;
+  const Asked asked = component(window);
+  if (!asked) return not_shown;
   if (size < 0 || (size && !bytes)) return -1;
-  const std::shared_ptr<KXOLEIP> control = dynamic_cast<OleRecord&>(c.record()).control;
-  const ThreadBinding binding(c.session());
+  const std::shared_ptr<KXOLEIP> control = dynamic_cast<OleRecord&>(asked.record()).control;
+  const ThreadBinding binding(asked.session());
   return control->SetBinary({static_cast<const uint8_t*>(bytes), size_t(size)}) ? 0 : -1;
 }
 
@@ -361,7 +381,8 @@ constexpr int32_t no_window = -4075;
 
 Asked list_in(uint32_t window) {
   const Asked list(window, ids::type::listbox);
-  return list ? list : Asked(window, ids::type::dropdownlistbox);
+  if (list) return list;
+  return {window, ids::type::dropdownlistbox};
 }
 
 void fill(const Asked& list, const std::vector<std::u16string>& lines) {
@@ -374,10 +395,11 @@ void fill(const Asked& list, const std::vector<std::u16string>& lines) {
 
 int32_t KXOLE_EnumTypeInfoToListBox(uint32_t window, const GUID* component, int32_t kind) {
   const Asked list = list_in(window);
+  if (!list) return no_window;
   std::vector<std::u16string> lines;
   const auto add = [](const char16_t* line, void* to) { static_cast<decltype(&lines)>(to)->emplace_back(line); };
-  if (!list) return no_window;
-  if (const int32_t code = KXOLE_EnumTypeInfoOfCLSID(component, kind, add, &lines)) return code;
+  const int32_t code = KXOLE_EnumTypeInfoOfCLSID(component, kind, add, &lines);
+  if (code) return code;
   fill(list, lines);
   return 0;
 }
@@ -385,20 +407,24 @@ int32_t KXOLE_EnumTypeInfoToListBox(uint32_t window, const GUID* component, int3
 // A component that works for a server has nobody to show it to.
 int32_t KXROI_ErrorMessage(uint32_t window, int32_t code) {
   const std::shared_ptr<CtlData> record = record_of_own(window);
+  const bool can_tell = record && !record->runtime->server_component;
+  if (code == 0 || !can_tell) return code < 0;
+
+  // Two numbers can be packed into the code: the error's, and one that belongs to it. A sign alone fills the upper
+  // half.
   const auto high = int16_t(code >> 16);
   const auto low = int16_t(code);
-  const bool packed = high != 0 && high != -1;
-  const int32_t shown = packed ? high : low;
-  const int32_t number = packed ? low : 0;
-  if (record && code && !record->runtime->server_component) {
-    const ThreadBinding binding(record->runtime);
-    const std::u16string_view format = message_text(code > 0 ? 8021 : 8022);
-    FN_MessageBox(record->runtime, u"KX Remote Object", format_text(format, -shown, KXROI_ErrorText(shown), number),
-                  box_ok);
-  }
+  const bool is_packed = high != 0 && high != -1;
+  const int32_t error = is_packed ? high : low;
+  const int32_t number = is_packed ? low : 0;
+  const ThreadBinding binding(record->runtime);
+  const std::u16string_view format = message_text(code > 0 ? 8021 : 8022);
+  const std::u16string text = format_text(format, -error, KXROI_ErrorText(error), number);
+  FN_MessageBox(record->runtime, u"KX Remote Object", text, box_ok);
   return code < 0;
 }
 
+// Every name by which a component can be made: a key that names a class.
 int32_t KXROI_DispatcherClassNameListBox(uint32_t window) {
   const Asked list = list_in(window);
   if (!list) return no_window;
@@ -412,5 +438,6 @@ int32_t KXROI_DispatcherClassNameListBox(uint32_t window) {
 int32_t KXOLE_ShowObjectBrowser(char16_t* buffer, int32_t size) { return give(browse_classes(), buffer, size); }
 
 int32_t KXOLE_ShowBrowseControlSheet(const GUID* component) {
-  return component ? KXOLE_BrowseControlSheet(*component) : no_window;
+  if (!component) return no_window;
+  return KXOLE_BrowseControlSheet(*component);
 }

@@ -13,23 +13,28 @@
 namespace kx::ole {
 namespace {
 
-// The value of an argument; what the caller left out or can't be changed reads as nothing.
+// The arguments of a call. One that the caller has left out, or that can't be changed, reads as 0 or an empty text.
 class Given {
  public:
   explicit Given(std::span<const VARIANT> arguments) : arguments_(arguments) {}
   int32_t number(size_t i) const {
-    const std::optional<Variant> v = i < arguments_.size() ? com::changed(arguments_[i], VT_I4) : std::nullopt;
-    return v ? v->lVal : 0;
+    const std::optional<Variant> value = as(i, VT_I4);
+    return value ? value->lVal : 0;
   }
   std::u16string text(size_t i) const {
-    const std::optional<Variant> v = i < arguments_.size() ? com::changed(arguments_[i], VT_BSTR) : std::nullopt;
-    return std::u16string(v ? com::text_of(v->bstrVal) : u"");
+    const std::optional<Variant> value = as(i, VT_BSTR);
+    return std::u16string(value ? com::text_of(value->bstrVal) : u"");
   }
 
  private:
+  std::optional<Variant> as(size_t i, VARTYPE type) const {
+    if (i >= arguments_.size()) return {};
+    return com::changed(arguments_[i], type);
+  }
   const std::span<const VARIANT> arguments_;
 };
 
+// For functions that fill a buffer and answer the whole length. A long text is asked for twice.
 template <class Read>
 Variant text_from(const Read& read) {
   std::u16string text(256, u'\0');
@@ -38,10 +43,12 @@ Variant text_from(const Read& read) {
     text.assign(size_t(length) + 1, u'\0');
     read(text.data(), int32_t(text.size()));
   }
-  return length > 0 ? Variant(std::u16string_view(text.c_str())) : Variant::of_type(VT_NULL);
+  if (length <= 0) return Variant::of_type(VT_NULL);
+  return Variant(std::u16string_view(text.c_str()));
 }
 
-// Answers whether the call went well, where it has further results; those go to arguments by reference.
+// What the three components have in common. A member with several results gives them to arguments by reference, and
+// answers whether the call went well.
 class Outside : public com::Members {
  public:
   explicit Outside(const CLSID& id) {
@@ -62,12 +69,13 @@ class Outside : public com::Members {
 
  protected:
   std::span<const OLECHAR* const> names() const override { return names_; }
-  static HRESULT results(Call& c, size_t first, bool good, std::initializer_list<int32_t> values) {
+  // The values go to the arguments from `first` on; zeros after a failure.
+  static HRESULT results(Call& call, size_t first, bool good, std::initializer_list<int32_t> values) {
     for (const int32_t value : values) {
-      if (first < c.arguments.size()) com::store_through(c.place(first), Variant(good ? value : 0));
+      if (first < call.arguments.size()) com::store_through(call.place(first), Variant(good ? value : 0));
       ++first;
     }
-    return c.answer(Variant::boolean(good));
+    return call.answer(Variant::boolean(good));
   }
 
  private:
@@ -75,84 +83,87 @@ class Outside : public com::Members {
   std::vector<const OLECHAR*> names_;
 };
 
+// One grid, after a client has attached the object to its window.
 class FNX_RavelinObject final : public Outside {
  public:
   explicit FNX_RavelinObject(uint32_t window = 0) : Outside(CLSID_RuntimeGrid), window_(window) {}
 
  private:
-  HRESULT call(DISPID id, Call& c) override {
-    const Given given(c.arguments);
-    const uint32_t w = window_;
-    const auto row = [&] { return FNX_RavelinGetCurrentRow(w); };
-    const auto column = [&] { return FNX_RavelinGetCurrentColumn(w); };
+  HRESULT call(DISPID id, Call& call) override {
+    const Given given(call.arguments);
+    const uint32_t window = window_;
+    const auto row = [&] { return FNX_RavelinGetCurrentRow(window); };
+    const auto column = [&] { return FNX_RavelinGetCurrentColumn(window); };
     using enum GridMember;
     switch (GridMember(id)) {
       case attach: {
         char16_t answer[2];
         window_ = uint32_t(given.number(0));
         if (!FNX_RavelinDescribe(window_, u"ravelin.columns", answer, 2)) window_ = 0;
-        return c.answer(Variant::boolean(window_));
+        return call.answer(Variant::boolean(window_));
       }
-      case get_current_column: return c.answer(Variant(column()));
-      case set_current_column: FNX_RavelinSetCurrentColumn(w, int16_t(given.number(0))); return S_OK;
-      case get_current_row: return c.answer(Variant(row()));
-      case set_current_row: FNX_RavelinSetCurrentRow(w, given.number(0)); return S_OK;
-      case get_row_count: return c.answer(Variant(FNX_RavelinGetRowCount(w)));
+      case get_current_column: return call.answer(Variant(column()));
+      case set_current_column: FNX_RavelinSetCurrentColumn(window, int16_t(given.number(0))); return S_OK;
+      case get_current_row: return call.answer(Variant(row()));
+      case set_current_row: FNX_RavelinSetCurrentRow(window, given.number(0)); return S_OK;
+      case get_row_count: return call.answer(Variant(FNX_RavelinGetRowCount(window)));
       case get_band_at_pointer:
-        return c.answer(
-            text_from([&](char16_t* to, int32_t size) { return FNX_RavelinGetBandAtPointer(w, to, size); }));
+        return call.answer(
+            text_from([&](char16_t* to, int32_t size) { return FNX_RavelinGetBandAtPointer(window, to, size); }));
       case get_object_at_pointer:
-        return c.answer(
-            text_from([&](char16_t* to, int32_t size) { return FNX_RavelinGetObjectAtPointer(w, to, size); }));
+        return call.answer(
+            text_from([&](char16_t* to, int32_t size) { return FNX_RavelinGetObjectAtPointer(window, to, size); }));
       case get_current_item_number: {
         double number = 0;
-        FNX_RavelinGetItemNumber(w, row(), column(), &number);
-        return c.answer(Variant(number));
+        FNX_RavelinGetItemNumber(window, row(), column(), &number);
+        return call.answer(Variant(number));
       }
       case get_current_item_string: {
         std::u16string text(INT16_MAX, u'\0');
-        const bool there = FNX_RavelinGetItemString(w, row(), column(), text.data(), INT16_MAX) == 1;
-        return c.answer(there ? Variant(std::u16string_view(text.c_str())) : Variant::of_type(VT_NULL));
+        const bool found = FNX_RavelinGetItemString(window, row(), column(), text.data(), INT16_MAX) == 1;
+        if (!found) return call.answer(Variant::of_type(VT_NULL));
+        return call.answer(Variant(std::u16string_view(text.c_str())));
       }
       case describe: {
         const std::u16string request = given.text(0);
-        return c.answer(
-            text_from([&](char16_t* to, int32_t size) { return FNX_RavelinDescribe(w, request.c_str(), to, size); }));
+        return call.answer(text_from(
+            [&](char16_t* to, int32_t size) { return FNX_RavelinDescribe(window, request.c_str(), to, size); }));
       }
       case get_child: {
-        const int32_t child = FNX_RavelinGetChild(w, given.text(0).c_str());
-        return results(c, 1, child, {child});
+        const int32_t child = FNX_RavelinGetChild(window, given.text(0).c_str());
+        return results(call, 1, child, {child});
       }
       case get_item_date_time: {
         FNX_DateTime d{};
-        const bool good = FNX_RavelinGetItemDateTime(w, given.number(0), int16_t(given.number(1)), &d) == 1;
-        return results(c, 2, good, {d.year, d.month, d.day, d.hour, d.minute, d.second, d.microsecond});
+        const bool good = FNX_RavelinGetItemDateTime(window, given.number(0), int16_t(given.number(1)), &d) == 1;
+        return results(call, 2, good, {d.year, d.month, d.day, d.hour, d.minute, d.second, d.microsecond});
       }
       case save_as:
-        return c.answer(
-            Variant::boolean(FNX_RavelinSaveAs(w, given.number(0), given.text(2).c_str(), given.number(1)) == 1));
+        return call.answer(
+            Variant::boolean(FNX_RavelinSaveAs(window, given.number(0), given.text(2).c_str(), given.number(1)) == 1));
       case select_row:
-        return c.answer(Variant::boolean(FNX_RavelinSelectRow(w, given.number(0), given.number(1)) == 1));
+        return call.answer(Variant::boolean(FNX_RavelinSelectRow(window, given.number(0), given.number(1)) == 1));
       case get_selected_row: {
-        const int32_t selected = FNX_RavelinGetSelectedRow(w);
-        return results(c, 0, selected, {selected});
+        const int32_t selected = FNX_RavelinGetSelectedRow(window);
+        return results(call, 0, selected, {selected});
       }
-      case is_selected: return c.answer(Variant::boolean(FNX_RavelinIsSelected(w, given.number(0))));
-      case set_all_events: return c.answer(Variant::boolean(FNX_RavelinSetAllEvents(w) == 1));
+      case is_selected: return call.answer(Variant::boolean(FNX_RavelinIsSelected(window, given.number(0))));
+      case set_all_events: return call.answer(Variant::boolean(FNX_RavelinSetAllEvents(window) == 1));
     }
     return DISP_E_MEMBERNOTFOUND;
   }
   uint32_t window_;
 };
 
+// One rich text, after a client has attached the object to its window.
 class FNX_RichTextObject final : public Outside {
  public:
   explicit FNX_RichTextObject(uint32_t window = 0) : Outside(CLSID_RuntimeRichText), window_(window) {}
 
  private:
-  HRESULT call(DISPID id, Call& c) override {
-    const Given given(c.arguments);
-    const uint32_t w = window_;
+  HRESULT call(DISPID id, Call& call) override {
+    const Given given(call.arguments);
+    const uint32_t window = window_;
     int32_t from_line = 0;
     int32_t from = 0;
     int32_t to_line = 0;
@@ -162,39 +173,39 @@ class FNX_RichTextObject final : public Outside {
       case attach:
         window_ = uint32_t(given.number(0));
         if (FNX_RteGetCurrentBand(window_) < 0) window_ = 0;
-        return c.answer(Variant::boolean(window_));
-      case line_count: return c.answer(Variant(FNX_RteLineCount(w)));
+        return call.answer(Variant::boolean(window_));
+      case line_count: return call.answer(Variant(FNX_RteLineCount(window)));
       case get_selection: {
-        const bool good = FNX_RteGetSelection(w, &from_line, &from, &to_line, &to) == 1;
-        return results(c, 0, good, {from_line, from, to_line, to});
+        const bool good = FNX_RteGetSelection(window, &from_line, &from, &to_line, &to) == 1;
+        return results(call, 0, good, {from_line, from, to_line, to});
       }
       case set_selection:
-        return c.answer(Variant::boolean(
-            FNX_RteSetSelection(w, given.number(0), given.number(1), given.number(2), given.number(3)) > 0));
+        return call.answer(Variant::boolean(
+            FNX_RteSetSelection(window, given.number(0), given.number(1), given.number(2), given.number(3)) > 0));
       case line_length: {
-        const int32_t length = FNX_RteLineLength(w, given.number(0));
-        return results(c, 1, w, {length});
+        const int32_t length = FNX_RteLineLength(window, given.number(0));
+        return results(call, 1, window, {length});
       }
       case get_line:
-        return c.answer(
-            text_from([&](char16_t* text, int32_t size) { return FNX_RteGetLine(w, given.number(0), text, size); }));
+        return call.answer(text_from(
+            [&](char16_t* text, int32_t size) { return FNX_RteGetLine(window, given.number(0), text, size); }));
       case get_char_format: {  // the last argument gets the name of the font
         FNX_CharFormat f{};
-        const bool good = FNX_RteGetCharFormat(w, &f) == 1;
-        if (c.arguments.size() > 7) com::store_through(c.place(7), Variant(std::u16string_view(f.face)));
-        return results(c, 0, good, {1, f.bold, f.italic, f.underline, f.strikeout, int32_t(f.color), f.height});
+        const bool good = FNX_RteGetCharFormat(window, &f) == 1;
+        if (call.arguments.size() > 7) com::store_through(call.place(7), Variant(std::u16string_view(f.face)));
+        return results(call, 0, good, {1, f.bold, f.italic, f.underline, f.strikeout, int32_t(f.color), f.height});
       }
       case set_caret_position:
-        return c.answer(Variant::boolean(FNX_RteSetSelection(w, given.number(0), given.number(1), 0, 0) >= 0));
+        return call.answer(Variant::boolean(FNX_RteSetSelection(window, given.number(0), given.number(1), 0, 0) >= 0));
       case get_selection_start: {
-        const bool good = FNX_RteGetSelection(w, &from_line, &from, &to_line, &to) == 1;
-        return results(c, 0, good, {from_line, from});
+        const bool good = FNX_RteGetSelection(window, &from_line, &from, &to_line, &to) == 1;
+        return results(call, 0, good, {from_line, from});
       }
       case get_current_band: {
-        const int32_t band = FNX_RteGetCurrentBand(w);
-        return results(c, 0, band >= 0, {band});
+        const int32_t band = FNX_RteGetCurrentBand(window);
+        return results(call, 0, band >= 0, {band});
       }
-      case set_current_band: return c.answer(Variant::boolean(FNX_RteSetCurrentBand(w, given.number(0)) == 1));
+      case set_current_band: return call.answer(Variant::boolean(FNX_RteSetCurrentBand(window, given.number(0)) == 1));
     }
     return DISP_E_MEMBERNOTFOUND;
   }
@@ -203,43 +214,48 @@ class FNX_RichTextObject final : public Outside {
 
 Ref<IDispatch> object_of_class(const CLSID&, uint32_t window);
 
+// Where clients begin: it finds the windows, and makes the other objects for them.
 class FNX_RuntimeObject final : public Outside {
  public:
   FNX_RuntimeObject() : Outside(CLSID_RuntimeWindows) {}
 
  private:
-  HRESULT call(DISPID id, Call& c) override {
-    const Given given(c.arguments);
+  HRESULT call(DISPID id, Call& call) override {
+    const Given given(call.arguments);
     const auto window = uint32_t(given.number(0));
     using enum WindowsMember;
     switch (WindowsMember(id)) {
-      case get_version: return c.answer(Variant(10.2));
-      case get_version_info: return results(c, 0, true, {10, 2, 1, 9858, 65552});
-      case is_runtime_window: return c.answer(Variant::boolean(FNX_IsFluxObject(window)));
+      case get_version: return call.answer(Variant(10.2));
+      case get_version_info: return results(call, 0, true, {10, 2, 1, 9858, 65552});
+      case is_runtime_window: return call.answer(Variant::boolean(FNX_IsFluxObject(window)));
       case get_object_class_name:
-        return c.answer(text_from([&](char16_t* to, int32_t size) { return FNX_ObjectClassName(window, to, size); }));
+        return call.answer(
+            text_from([&](char16_t* to, int32_t size) { return FNX_ObjectClassName(window, to, size); }));
       case get_object_unknown: {
         Ref<IUnknown> found;
         FNX_ObjectIUnknown(window, found.out());
-        return c.answer(Variant(com::query<IDispatch>(found.get())));
+        return call.answer(Variant(com::query<IDispatch>(found.get())));
       }
       case get_control_object: {
         CLSID wanted;
         const std::u16string name = given.text(1);
-        const bool known =
+        const bool is_known =
             SUCCEEDED(CLSIDFromString(name.c_str(), &wanted)) || SUCCEEDED(CLSIDFromProgID(name.c_str(), &wanted));
-        const Ref<IDispatch> made =
-            known && wanted != CLSID_RuntimeWindows ? object_of_class(wanted, window) : Ref<IDispatch>();
+        Ref<IDispatch> made;
+        if (is_known && wanted != CLSID_RuntimeWindows) made = object_of_class(wanted, window);
+        // An object that doesn't fit the window can't be attached, and isn't given out.
         Variant attached;
         Variant number(int32_t{0});
         number.lVal = int32_t(window);
         if (made) com::invoke(made.get(), u"Attach", DISPATCH_METHOD, {&number, 1}, attached);
-        return c.answer(attached.vt == VT_BOOL && attached.boolVal ? Variant(made) : Variant(Ref<IDispatch>()));
+        const bool fits = attached.vt == VT_BOOL && attached.boolVal;
+        if (!fits) made = {};
+        return call.answer(Variant(made));
       }
       case get_windows: {
         std::vector<Variant> numbers;
         for (const ui::Ref<ui::Widget>& top : ui::desktop().windows()) list_windows(*top, numbers);
-        return c.answer(com::list_of(numbers));
+        return call.answer(com::list_of(numbers));
       }
     }
     return DISP_E_MEMBERNOTFOUND;
@@ -253,7 +269,8 @@ class FNX_RuntimeObject final : public Outside {
 Ref<IDispatch> object_of_class(const CLSID& id, uint32_t window) {
   if (id == CLSID_RuntimeWindows) return new FNX_RuntimeObject;
   if (id == CLSID_RuntimeGrid) return new FNX_RavelinObject(window);
-  return id == CLSID_RuntimeRichText ? new FNX_RichTextObject(window) : Ref<IDispatch>();
+  if (id == CLSID_RuntimeRichText) return new FNX_RichTextObject(window);
+  return {};
 }
 
 class FNX_ClassFactory final : public com::Object<IClassFactory> {
@@ -261,7 +278,8 @@ class FNX_ClassFactory final : public com::Object<IClassFactory> {
   explicit FNX_ClassFactory(const CLSID& id) : id_(id) {}
   HRESULT CreateInstance(IUnknown* outer, const IID* wanted, void** out) override {
     *out = nullptr;
-    return outer ? CLASS_E_NOAGGREGATION : object_of_class(id_, 0)->QueryInterface(wanted, out);
+    if (outer) return CLASS_E_NOAGGREGATION;
+    return object_of_class(id_, 0)->QueryInterface(wanted, out);
   }
   HRESULT LockServer(int32_t) override { return S_OK; }
 
@@ -280,7 +298,8 @@ struct FNX_ClassObjectRegistrar : FeatureState {
 }  // namespace
 }  // namespace kx::ole
 
-// For the runtime, when the settings offer an application's windows to other programs. Whether these can come.
+// For the runtime, when the settings offer an application's windows to other programs. Answers whether other programs
+// can reach them.
 extern "C" bool FNX_ClassObjectsCreate(kx::ObThis* s) {
   using namespace kx::ole;
   bool reachable = false;
@@ -289,7 +308,7 @@ extern "C" bool FNX_ClassObjectsCreate(kx::ObThis* s) {
     const kx::com::Ref<IClassFactory> factory = new FNX_ClassFactory(id);
     const HRESULT offered = CoRegisterClassObject(&id, factory.get(), CLSCTX_SERVER, &cookie);
     if (SUCCEEDED(offered)) kx::state_of<FNX_ClassObjectRegistrar>(s).cookies.push_back(cookie);
-    reachable |= offered == S_OK;
+    if (offered == S_OK) reachable = true;
   }
   return reachable;
 }

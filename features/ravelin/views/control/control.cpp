@@ -58,6 +58,8 @@ int32_t RavelinRecord::sized(const Message& m) {
   return answer;
 }
 
+// The base class raises the events that all controls have. Keys go to the viewer at once, which has its own events for
+// them.
 int32_t RavelinRecord::procedure(const Message& m) {
   switch (m.message) {
     case ravelin::ask_refresh:
@@ -252,8 +254,10 @@ int32_t ZQ_CanUndo(ObThis* s, uint32_t) {
 }
 
 int32_t ZQ_LineCount(ObThis* s, uint32_t) {
-  return with_editor<int16_t>(s,
-                              [](Edit& edit) { return edit.text().empty() ? 0 : counted(edit.editor().line_count()); });
+  return with_editor<int16_t>(s, [](Edit& edit) {
+    if (edit.text().empty()) return 0;
+    return counted(edit.editor().line_count());
+  });
 }
 
 int32_t ZQ_Position(ObThis* s, uint32_t) {

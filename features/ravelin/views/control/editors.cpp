@@ -25,7 +25,8 @@ class ItemList final : public ui::DropDown {
 // What the store gets to hear. A text that is no value of its mask goes there as it is shown, and is refused.
 std::u16string text_of(const ui::Edit& edit) {
   const auto* const masked = dynamic_cast<const ui::MaskEdit*>(&edit);
-  return masked ? masked->value().value_or(masked->text()) : edit.text();
+  if (!masked) return edit.text();
+  return masked->value().value_or(masked->text());
 }
 
 // Whether the column keeps fewer decimals than its mask has.
@@ -151,8 +152,10 @@ void Viewer::load_editor(const Item& item) {
   const int32_t row = store->current_row();
   const bool writable = store->can_be_typed_in(row, item.column());
   const bool waits = store->pending_text().has_value();
-  std::u16string text = store->text();
-  if (!item.mask) text = writable || waits ? store->text_to_edit() : store->shown(row, item.column());
+  std::u16string text;
+  if (item.mask) text = store->text();
+  else if (writable || waits) text = store->text_to_edit();
+  else text = store->shown(row, item.column());
   const bool same_item = edited_.by == edit && edited_.id == store->row_id(row) && edited_.column == item.column();
   bool same_text = same_item && edited_.text == text;
   if (same_item && !same_text && writable && !waits) same_text = store->is_typed(edited_.text, !item.mask);
@@ -294,7 +297,8 @@ Viewer::Choices Viewer::choices() {
   std::u16string buffer;
   for (int32_t row = 1; row <= child->row_count(); ++row) {
     Value value = child->item(row, values);
-    const Kept kept = fit(value, field, buffer) ? value : Value();
+    Kept kept;  // null for what the column can't hold
+    if (fit(value, field, buffer)) kept = value;
     all.emplace_back(kept, child->shown(row, labels));
   }
   return all;
@@ -326,6 +330,7 @@ void Viewer::open_list() {
   if (!raise(kxm_zqndropdown) && shows(store)) show_list();
 }
 
+// Opens the list below the current item, which is brought into sight first. Choosing closes it.
 void Viewer::show_list() {
   const StorePtr store = store_;
   const auto all = std::make_shared<const Choices>(choices());

@@ -238,6 +238,11 @@ bool Viewer::take_mnemonic(char16_t letter) {
   const StorePtr store = store_;
   const LayoutPtr layout = scene_.layout;
   if (!shows(store) || !layout) return false;
+  // No rows can be added or dropped while there is a calculator, so it must be gone when a button is pushed.
+  const auto is_visible = [&](const Item& item) {
+    Calculator calculator(*store);
+    return calculator.number(*item.block, u"visible", calculator.place(store->current_row())) != 0;
+  };
   for (const Band* band : {&layout->detail, &layout->header, &layout->footer, &layout->totals}) {
     const bool in_detail = band == &layout->detail;
     const int32_t row = in_detail ? store->current_row() : 0;
@@ -246,9 +251,7 @@ bool Viewer::take_mnemonic(char16_t letter) {
       const bool is_button = item.block->kind == Kind::button;
       const bool is_label = item.caption && !item.cell;
       if (!is_button && !is_label) continue;
-      if (!has_mnemonic(item.text, letter)) continue;
-      Calculator calculator(*store);
-      if (calculator.number(*item.block, u"visible", calculator.place(store->current_row())) == 0) continue;
+      if (!has_mnemonic(item.text, letter) || !is_visible(item)) continue;
       if (is_button) {
         push_button({item, layout, band, row, row});
         return true;
@@ -454,6 +457,7 @@ bool Viewer::use_key(Key key) {
   }
 }
 
+// The way of a key: the event, the viewer, the window, and last the editor.
 bool Viewer::on_key(Key key) {
   const Ref<CtlData> record = FN_GetWindowRecord(this);
   const Message message{.window = handle(), .message = WM_KEYDOWN, .wparam = key.code};

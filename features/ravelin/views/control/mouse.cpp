@@ -40,6 +40,7 @@ Viewer::Drag Viewer::grip_at(Point at) const {
   return {};
 }
 
+// The pointer shows what can be dragged, and where a text can be typed.
 ui::Cursor Viewer::cursor_at(Point at) const {
   if (!client().contains(at) && drag_.kind == Drag::none) return Window::cursor_at(at);
   const Drag::Kind kind = drag_.kind != Drag::none ? drag_.kind : grip_at(at).kind;
@@ -61,6 +62,7 @@ int32_t Viewer::raise_for_mouse(SystemEvent event, Point point) {
   return raise_at(event, at(point), {node_integer(int16_t(units_x(point.x))), node_integer(int16_t(units_y(point.y)))});
 }
 
+// Whatever the mouse does, scripts hear of it; what else a press or a release means is decided further down.
 void Viewer::on_mouse(const Mouse& mouse) {
   if (mouse.presses() || mouse.presses(Mouse::right)) {
     const Found found = at(mouse.at);

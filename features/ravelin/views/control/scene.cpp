@@ -165,6 +165,7 @@ std::pair<const Strip*, const Piece*> Viewer::current_piece() const {
   return found;
 }
 
+// What the scene shows at a point. A band is found also where nothing stands in it.
 Found Viewer::target_at(Point point) const {
   const auto strip = std::ranges::find_if(scene_.strips, [&](const Strip& one) { return one.clip.contains(point); });
   if (strip == scene_.strips.end()) return {};
@@ -210,6 +211,7 @@ Color Viewer::tint_of(const Strip& strip) const {
   return look::accent.faded(layout.definition->root().on(u"selected.mouse") ? .07 : .15);
 }
 
+// Paints strip by strip, each cut to what can be seen of it.
 void Viewer::paint(Canvas& canvas) {
   compose_unasked();
   if (!scene_.layout) {

@@ -48,8 +48,13 @@ void Viewer::set_across_bar(bool on) {
   make_stale();
 }
 
-Rect Viewer::mirrored(Rect r) const { return right_to_left() ? ravelin::mirrored(r, client().width) : r; }
+// Places are counted from the side where people begin to read; this gives where they are seen, and the other way round.
+Rect Viewer::mirrored(Rect r) const {
+  if (!right_to_left()) return r;
+  return ravelin::mirrored(r, client().width);
+}
 
+// Two panes lie beside each other above their scroll bars. The definition's `split` is the width of the first one.
 Rect Viewer::pane_area(int pane) const {
   Rect rest = client();
   if (!split_) return rest;
@@ -78,9 +83,9 @@ Rect Viewer::divider() const { return mirrored({pane_area(0).right(), 0, divider
 // The room for the rows, between header and footer as they are for the row that is shown.
 Rect Viewer::body_of(Composer& composer) const {
   const Layout& layout = composer.layout();
-  const int32_t rows = composer.flow().rows();
-  const int32_t shown = layout.form && store_ ? store_->current_row() : std::max(top_.spot.row, 1);
-  const int32_t row = std::min(shown, rows);
+  int32_t row = std::max(top_.spot.row, 1);
+  if (layout.form && store_) row = store_->current_row();
+  row = std::min(row, composer.flow().rows());
   Rect body{0, 0, client().width, pane_area(0).height};
   body.cut_top(composer.height(layout.header, row));
   body.cut_bottom(composer.height(layout.footer, row));
@@ -93,8 +98,12 @@ Rect Viewer::body_of(Composer& composer) const {
 void Viewer::reveal_current(Composer& composer, Viewport& port) {
   const Layout& layout = composer.layout();
   const Reveal how = std::exchange(reveal_, Reveal::no);
-  const int32_t row = store_ ? std::min(store_->current_row(), composer.flow().rows()) : 0;
-  const int column = store_ ? store_->current_column() : 0;
+  int32_t row = 0;
+  int column = 0;
+  if (store_) {
+    row = std::min(store_->current_row(), composer.flow().rows());
+    column = store_->current_column();
+  }
   Rect box{0, 0, 0, 1};
   if (how != Reveal::no && row) {
     for (const Piece& piece : composer.compose(layout.detail, row).pieces) {
@@ -132,7 +141,9 @@ void Viewer::set_bars() {
   const int32_t width = scene_.width;
   const auto across = [&](int pane) {
     const int32_t room = pane_area(pane).width;
-    ui::ScrollRange range{std::max(width, pane ? pane_area(0).width + room : 0), room, panes_[pane].left, step_across};
+    int32_t length = std::max(width, 0);
+    if (pane) length = std::max(width, pane_area(0).width + room);
+    ui::ScrollRange range{length, room, panes_[pane].left, step_across};
     if (right_to_left()) range.position = range.last() - range.position;
     return range;
   };
@@ -171,8 +182,9 @@ void Viewer::tell_of_scrolling() {
 
 // `position` is that of the bar, whose start is at the right for who reads from the right.
 void Viewer::scroll_across(int pane, int32_t position) {
-  const ui::ScrollRange range = (panes_[pane].bar ? *panes_[pane].bar : *this).scroll(Axis::horizontal);
-  panes_[pane].left = right_to_left() ? range.last() - position : position;
+  Widget& bar = panes_[pane].bar ? *panes_[pane].bar : *this;
+  if (right_to_left()) position = bar.scroll(Axis::horizontal).last() - position;
+  panes_[pane].left = position;
   close_list();
   make_stale();
 }
@@ -192,7 +204,8 @@ bool Viewer::on_wheel(Axis axis, const ui::Mouse& mouse) {
     edit->behave(turn);
     return true;
   }
-  const Ref<Widget> bar = axis == Axis::horizontal ? panes_[target_at(mouse.at).pane].bar : nullptr;
+  if (axis == Axis::vertical) return Window::on_wheel(axis, mouse);
+  const Ref<Widget> bar = panes_[target_at(mouse.at).pane].bar;
   if (!bar) return Window::on_wheel(axis, mouse);
   bar->scroll_to(axis, bar->scroll(axis).position - 3 * step_across * mouse.notches);
   return true;
@@ -255,6 +268,7 @@ int32_t Viewer::turn_page(int direction) {
   return store->current_row();
 }
 
+// `row` is needed only to go to that row; one that doesn't exist means the first or the last.
 int32_t Viewer::scroll(Scroll how, int32_t row) {
   const StorePtr store = store_;
   const Ref<Widget> keep = ref();
@@ -265,7 +279,8 @@ int32_t Viewer::scroll(Scroll how, int32_t row) {
   }
   if (how == Scroll::next_page) return turn_page(1);
   if (how == Scroll::prior_page) return turn_page(-1);
-  if (how != Scroll::to_row) row = store->current_row() + (how == Scroll::next_row ? 1 : -1);
+  if (how == Scroll::next_row) row = store->current_row() + 1;
+  if (how == Scroll::prior_row) row = store->current_row() - 1;
   if (!store->move_to(std::clamp(row, 1, store->row_count()), store->current_column())) return -1;
   reveal_ = Reveal::row;
   make_stale();

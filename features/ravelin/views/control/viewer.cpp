@@ -56,6 +56,8 @@ void Viewer::make_stale() {
   invalidate(client());
 }
 
+// Takes from the change what the next scene must know: where to begin, what to show, and whether the editor's text
+// still counts.
 void Viewer::changed(const Change& change) {
   switch (change.kind) {
     case Change::text:
@@ -86,6 +88,7 @@ void Viewer::changed(const Change& change) {
   make_stale();
 }
 
+// Another store, or none: nothing of what was remembered about the old one holds.
 void Viewer::replaced(const StorePtr& store) {
   close_list();
   const Ref<Widget> document = std::exchange(document_, nullptr);
@@ -273,6 +276,7 @@ bool Viewer::has_focus() const {
   return focus && contains(*focus);
 }
 
+// Called for every move of the focus within the window. Scripts hear only of those that enter or leave the control.
 void Viewer::focus_moved() {
   const Ref<Widget> keep = ref();
   const bool within = has_focus();
@@ -399,6 +403,7 @@ int32_t Viewer::answer(const Message& m) {
   }
 }
 
+// Messages that the widget doesn't know itself.
 int32_t Viewer::on_other(const Message& m) {
   if (m.message == ask_refresh) {
     posted_ = false;

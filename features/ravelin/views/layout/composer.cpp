@@ -127,8 +127,8 @@ int32_t push_down(std::vector<Piece>& pieces) {
 }  // namespace
 
 Rect Piece::inner() const {
-  const bool has_side_rims = look.rim != Rim::none && look.rim != Rim::underlined;
-  Rect all = box.inset(text_margin + (has_side_rims ? 1 : 0), 0);
+  Rect all = box.inset(text_margin, 0);
+  if (look.rim != Rim::none && look.rim != Rim::underlined) all = all.inset(1, 0);
   if (arrow && right_to_left) all.cut_left(ui::look::arrow_width - 2);
   else if (arrow) all.cut_right(ui::look::arrow_width - 2);
   return all;
@@ -150,8 +150,9 @@ int32_t Piece::lines_top() const {
 
 Value check_value(const Field& field, bool on) {
   if (!field.choices.empty()) {  // the first stands for "on", the second for "off"
-    if (on) return Value(field.choices[0].first);
-    return field.choices.size() < 2 ? Value() : Value(field.choices[1].first);
+    if (on) return field.choices[0].first;
+    if (field.choices.size() < 2) return {};
+    return field.choices[1].first;
   }
   Value value;
   parse(on ? u"1" : u"0", field, value);
@@ -190,21 +191,35 @@ bool Composer::is_number(const Item& item) const {
 void Composer::stretch(Piece& piece) const {
   const bool leftward = piece.look.align == draw::Align::left && piece.block->kind != Kind::line;
   const bool divided = medium_ == Medium::paper && room_ < layout_->width && piece.box.x < room_;
-  const int32_t right = divided ? room_ : std::max(layout_->width, leftward ? room_ : 0);
+  int32_t right = layout_->width;
+  if (divided) right = room_;
+  else if (leftward) right = std::max(right, room_);
   piece.box.width = std::max(piece.box.width, right - piece.box.x);
+}
+
+// How a piece looks in this row, and on which side its text stands.
+void Composer::set_look(Piece& piece, const Item& item, const Attributes& get) const {
+  if (item.computed && !item.caption) get.restyle(piece.look, *item.block);
+  const bool of_number = item.field >= 0 && is_number(item);
+  piece.number = of_number && !item.caption;
+  piece.right_to_left = right_to_left_;
+  // For who reads from the right, left and right change places; numbers and their headings stay.
+  const bool is_heading = item.caption && item.cell;
+  const bool keeps_side = piece.number || (of_number && is_heading);
+  if (right_to_left_ && !keeps_side) piece.look.align = draw::Align(int(draw::Align::right) - int(piece.look.align));
 }
 
 // Composes a band. With `measuring`, only the height of the result is of use, so only what can grow is filled in.
 Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
   const Place place = calculator_.place(row);
   const Attributes get(calculator_, place);
-  const Band reflowed = band.reflows ? layout_->placed(band, get) : Band();
+  Band reflowed;
+  if (band.reflows) reflowed = layout_->placed(band, get);
   const Band& placed = band.reflows ? reflowed : band;
   const std::optional<int32_t> own = own_height(band, row);
   Stripe stripe{&band, row, own.value_or(placed.height)};
   stripe.pieces.reserve(placed.items.size());
   bool grown = false;
-  const bool whole = !right_to_left_ && (medium_ == Medium::screen || room_ >= layout_->width);  // not in parts
   for (const Item& item : placed.items) {
     const bool heading = item.caption && item.cell;
     const bool may_hide = item.computed && !heading && item.block->formula(u"visible");
@@ -212,30 +227,28 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
     if (hidden && !item.cell) continue;
     Piece& piece = stripe.pieces.emplace_back(Piece{item, item.bounds, item.look});
     if (item.stretches) stretch(piece);
+    // A row that was given another height takes its cells along.
     const bool reaches_foot = item.cell && item.bounds.bottom() == placed.height;
     if (own && reaches_foot) piece.box.height = std::max(*own - piece.box.y, 0);
     piece.first_height = piece.box.height;
-    if (hidden) {
+    if (hidden) {  // an empty cell, so that the rules of the grid have no gap
       piece.look = {};
       piece.inactive = true;
+      continue;
     }
-    if (hidden || (measuring && !item.grows)) continue;
-    if (item.computed && !item.caption) get.restyle(piece.look, *item.block);
-    const bool of_number = item.field >= 0 && is_number(item);
-    piece.number = of_number && !item.caption;
-    piece.right_to_left = right_to_left_;
-    // For who reads from the right, left and right change places; numbers and their headings stay.
-    const bool keeps_side = piece.number || (of_number && heading);
-    if (right_to_left_ && !keeps_side) piece.look.align = draw::Align(int(draw::Align::right) - int(piece.look.align));
+    if (measuring && !item.grows) continue;
+    set_look(piece, item, get);
     fill(piece, item, band, place);
     if (item.block->kind == Kind::graph && !measuring) add_drawing(piece, band, row);
     if (own) piece.box.height = piece.first_height;
-    grown |= piece.box.height > piece.first_height;
+    if (piece.box.height > piece.first_height) grown = true;
   }
   // Only now it is known how much room the texts in front of a total leave.
+  const bool in_parts = medium_ == Medium::paper && room_ < layout_->width;
+  const bool can_widen = !right_to_left_ && !in_parts;
   for (Piece& piece : stripe.pieces) {
     if (!piece.number || !is_total(piece)) continue;
-    if (whole) widen_total(piece, stripe.pieces);
+    if (can_widen) widen_total(piece, stripe.pieces);
     fit_number(piece);
   }
   if (grown) stripe.height += push_down(stripe.pieces);
@@ -351,7 +364,8 @@ void Composer::add_table(Piece& piece, const Band& band, int32_t row) {
   const bool paper = medium_ == Medium::paper;
   const bool has_width = block.find(u"width") || block.formula(u"width");
   const bool has_height = block.find(u"height") || block.formula(u"height");
-  int32_t most = paper ? std::max(room_ - piece.box.x, 1) : INT32_MAX;
+  int32_t most = INT32_MAX;
+  if (paper) most = std::max(room_ - piece.box.x, 1);
   if (has_width) most = std::min(most, piece.box.width);
   const auto [first, last] = flow_.rows_of(band, row);
   const GraphElement element{store_, block, first, last, piece.look.font, ink_of_drawing(*layout_, piece.look), paper};

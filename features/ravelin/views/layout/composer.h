@@ -67,6 +67,7 @@ class Composer {
   std::optional<int32_t> own_height(const Band&, int32_t row) const;
   bool is_number(const Item&) const;  // of a column or formula
   void stretch(Piece&) const;
+  void set_look(Piece&, const Item&, const Attributes&) const;
   void fill(Piece&, const Item&, const Band&, Place);
   void fill_field(Piece&, const Item&, Place);
   void add_options(Piece&, const Value&) const;

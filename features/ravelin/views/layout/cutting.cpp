@@ -63,7 +63,8 @@ int32_t beginning_of(const Stripe& stripe, int32_t page) {
   int32_t end = 0;
   for (const Rect part : parts)
     if (!end || part.y < end) end = std::max(end, part.bottom());
-  return std::min(end ? end : stripe.height, stripe.height);
+  if (!end) return stripe.height;
+  return std::min(end, stripe.height);
 }
 
 Stripe repeated_at(const Stripe& stripe, int32_t offset) {

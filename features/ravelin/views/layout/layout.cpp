@@ -31,17 +31,20 @@ bool Attributes::given(const Block& block, Text path) const {
 }
 
 double Attributes::number(const Block& block, Text path) const {
-  return calculator_ ? calculator_->number(block, path, place_) : definition_.effective_number(block, path);
+  if (calculator_) return calculator_->number(block, path, place_);
+  return definition_.effective_number(block, path);
 }
 
 std::u16string Attributes::text(const Block& block, Text path) const {
-  return calculator_ ? calculator_->text(block, path, place_) : definition_.effective_text(block, path);
+  if (calculator_) return calculator_->text(block, path, place_);
+  return definition_.effective_text(block, path);
 }
 
 int32_t Attributes::pixels(const Block& block, Text path) const {
   constexpr double longest = 1e6;
   const double length = number(block, path) * definition_.pixels_per_unit();
-  return std::isnan(length) ? 0 : int32_t(std::lround(std::clamp(length, -longest, longest)));
+  if (std::isnan(length)) return 0;
+  return int32_t(std::lround(std::clamp(length, -longest, longest)));
 }
 
 void Attributes::restyle(Look& look, const Block& block) const {
@@ -52,7 +55,8 @@ void Attributes::restyle(Look& look, const Block& block) const {
   if (wanted(u"border")) look.rim = among(number(block, u"border"), Rim::raised);
   if (!wanted(u"background.color") && !wanted(u"background.mode")) return;
   const bool filled = number(block, u"background.mode") == 0;
-  look.back = filled ? color_of(number(block, u"background.color")) : draw::transparent;
+  look.back = draw::transparent;
+  if (filled) look.back = color_of(number(block, u"background.color"));
 }
 
 // ---- Bands
@@ -67,7 +71,8 @@ Layout::Layout(ObThis* s, DefinitionPtr given)
   footer = band(definition->part(Kind::footer), u"footer");
   totals = band(definition->part(Kind::totals), u"totals");
   for (int level = 1; const Block* group : definition->groups()) {
-    const std::u16string name = group->name().empty() ? format_text(u"group%d", level) : std::u16string(group->name());
+    std::u16string name(group->name());
+    if (name.empty()) name = format_text(u"group%d", level);
     group_headers.push_back(band(group->child_or_empty(Kind::header), name + u".header", level));
     group_footers.push_back(band(group->child_or_empty(Kind::footer), name + u".footer", level));
     ++level;
@@ -102,7 +107,8 @@ void Layout::add_headings() {
       lines = std::max(lines, 1 + int32_t(std::ranges::count(heading.text, u'\n')));
       header.items.push_back(std::move(heading));
     }
-    const int32_t height = lines ? lines * draw::metrics(font).height + line_room + 2 : 0;
+    int32_t height = 0;
+    if (lines) height = lines * draw::metrics(font).height + line_room + 2;
     for (Item& heading : std::span(header.items).subspan(start)) heading.bounds.height = height;
     top += height;
   }

@@ -34,7 +34,10 @@ struct Role {
   bool cell = false;     // it stands between the rules of a grid
   bool sum = false;      // it stands under a column, below the rows
 
-  int column() const { return block && block->kind == Kind::column ? field + 1 : 0; }
+  int column() const {  // from 1; 0: it is none
+    const bool is_column = block && block->kind == Kind::column;
+    return is_column ? field + 1 : 0;
+  }
 };
 
 // A column, element or label at its place in a band.

@@ -44,6 +44,7 @@ class Painter {
   const bool paper_;
 };
 
+// First the grounds of all cells, then the contents, so that no ground covers a text that sticks out.
 void Painter::paint() {
   paint_ground();
   const Rect seen = paper_ ? Rect() : canvas_.clip();
@@ -63,6 +64,7 @@ void Painter::paint() {
   if (paper_ && !layout_.form) paint_rules_on_paper();
 }
 
+// The band's own colour; on the screen also the strip behind headings and the edge of the footer.
 void Painter::paint_ground() {
   const Band* const band = stripe_.band;
   if (band->color.alpha) canvas_.fill(area_, band->color);
@@ -90,10 +92,12 @@ void Painter::paint_back(const Piece& piece) {
   if (has_rule(piece) && stripe_.band != &layout_.footer) canvas_.fill(Rect(piece.box).cut_top(1), look::shadow);
   if (!piece.cell) return;
   Rect rest = piece.box;
-  const Color color = piece.caption ? look::light : draw::mix(layout_.ground, look::shadow, .22);
+  Color color = look::light;
+  if (!piece.caption) color = draw::mix(layout_.ground, look::shadow, .22);
   canvas_.fill(rest.cut_bottom(1), color);
-  const Rect side = piece.right_to_left ? rest.cut_left(1) : rest.cut_right(1);
-  canvas_.fill(side.inset(0, piece.caption ? 4 : 0), color);
+  Rect side = piece.right_to_left ? rest.cut_left(1) : rest.cut_right(1);
+  if (piece.caption) side = side.inset(0, 4);  // headings are parted by shorter lines
+  canvas_.fill(side, color);
 }
 
 void Painter::paint_rim(const Piece& piece) {
@@ -110,7 +114,8 @@ Color Painter::ground_of(const Piece& piece) const {
   if (piece.block->kind == Kind::button) return look::face;
   if (piece.look.back.alpha) return piece.look.back;
   if (stripe_.band->color.alpha) return stripe_.band->color;
-  return piece.caption && piece.cell ? look::face : layout_.ground;
+  const bool is_heading = piece.caption && piece.cell;
+  return is_heading ? look::face : layout_.ground;
 }
 
 Color Painter::ink_of(const Piece& piece) const {
@@ -140,9 +145,9 @@ void Painter::paint_content(const Piece& piece) {
   const bool on_page = piece.box.bottom() > manner_.from && piece.box.y < manner_.to;
   if (piece.drawing && on_page) piece.drawing(canvas_, piece.box);
   if (piece.arrow) {
-    const int32_t x = piece.right_to_left ? piece.box.x + 2 : piece.box.right() - look::arrow_width - 2;
-    const Rect place{x, piece.box.y, look::arrow_width, piece.first_height};
-    look::drop_arrow(canvas_, place, look::normal);
+    int32_t x = piece.box.right() - look::arrow_width - 2;
+    if (piece.right_to_left) x = piece.box.x + 2;
+    look::drop_arrow(canvas_, {x, piece.box.y, look::arrow_width, piece.first_height}, look::normal);
   }
   paint_options(piece);
   if (!piece.text.empty() && &piece != manner_.edited) paint_text(piece);
@@ -171,7 +176,8 @@ void Painter::paint_text(const Piece& piece) {
   const bool mnemonic = piece.caption && !piece.cell;
   const Rect line = Rect{inner.x, top, inner.width, measures.height}.intersection(piece.box);
   if (!on_this_page(line.y + line.height / 2)) return;
-  const std::u16string text = mnemonic && paper_ ? ui::without_mnemonic(piece.text) : piece.text;
+  std::u16string text = piece.text;
+  if (mnemonic && paper_) text = ui::without_mnemonic(text);
   canvas_.label(text, line, font, ink_of(piece),
                 {.align = piece.look.align,
                  .mnemonic = mnemonic && !paper_,
@@ -216,6 +222,7 @@ void Painter::rule(int32_t left, int32_t right, double y, double thickness, Colo
   cairo_fill(cairo);
 }
 
+// One line below the cells, a stronger one below headings, and one above each sum.
 void Painter::paint_rules_on_paper() {
   Rect cells;
   for (const Piece& piece : stripe_.pieces) {

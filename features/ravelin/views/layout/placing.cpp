@@ -118,8 +118,10 @@ Item Placer::make(const Block& block) const {
   else item.grows = is_text(item) && get_.number(block, u"grow") != 0;
   set_look(item);
   const Size natural = natural_size(item);
-  item.bounds.width = get_.given(block, u"width") ? std::max(get_.pixels(block, u"width"), 0) : natural.width;
-  item.bounds.height = get_.given(block, u"height") ? std::max(get_.pixels(block, u"height"), 0) : natural.height;
+  item.bounds.width = natural.width;
+  item.bounds.height = natural.height;
+  if (get_.given(block, u"width")) item.bounds.width = std::max(get_.pixels(block, u"width"), 0);
+  if (get_.given(block, u"height")) item.bounds.height = std::max(get_.pixels(block, u"height"), 0);
   return item;
 }
 
@@ -152,7 +154,9 @@ Size Placer::natural_size(const Item& item) const {
     case Kind::label: return {width_of(item.text, font) + 2 * text_margin + 2 * (item.look.rim != Rim::none), height};
     case Kind::button:
       return {std::max(button_size.width, width_of(item.text, font) + 24), std::max(button_size.height, height)};
-    case Kind::picture: return item.image ? item.image->size() : Size{32, 32};
+    case Kind::picture:
+      if (item.image) return item.image->size();
+      return {32, 32};
     case Kind::line: {
       const bool upright = get_.given(*item.block, u"height") && get_.pixels(*item.block, u"height") > 8;
       return {upright ? 1 : 0, 1};
@@ -173,8 +177,10 @@ Size Placer::natural_size(const Item& item) const {
 
 // The column that `under` names, in this band or, for bands around the rows, in that of the rows.
 const Item* Placer::column_above(const Block& block) const {
-  const std::u16string under = block.kind == Kind::column ? u"" : get_.text(block, u"under");
-  const Block* const above = under.empty() ? nullptr : definition_.named(under);
+  if (block.kind == Kind::column) return nullptr;
+  const std::u16string under = get_.text(block, u"under");
+  if (under.empty()) return nullptr;
+  const Block* const above = definition_.named(under);
   const std::vector<Item>& columns = detail_ ? band_.items : layout_.detail.items;
   for (const Item& column : columns)
     if (column.block == above && !column.caption) return &column;
@@ -201,11 +207,14 @@ void Placer::place(Item item) {
   } else {
     item.bounds.x = x_ + (spaced ? button_margin : 0);
   }
-  int32_t gap = block.kind == Kind::line || spaced ? 3 : 0;
+  int32_t gap = 0;  // above and, but for drawings, below
+  if (block.kind == Kind::line || spaced) gap = 3;
   if (drawing && y_ > 8) gap = graph_margin;
-  item.bounds.y = get_.given(block, u"y") ? get_.pixels(block, u"y") : y_ + gap;
+  item.bounds.y = y_ + gap;
+  if (get_.given(block, u"y")) item.bounds.y = get_.pixels(block, u"y");
   item.line = line_;
-  x_ = item.bounds.right() + (layout_.form ? 8 : 0);
+  x_ = item.bounds.right();
+  if (layout_.form) x_ += 8;
   bottom_ = std::max(bottom_, item.bounds.bottom() + (drawing ? 0 : gap));
   if (captioned) add_caption(item, first);
   band_.items.push_back(std::move(item));
@@ -233,7 +242,8 @@ void Placer::add_caption(const Item& field, bool first) {
   caption.computed = field.computed;
   caption.line = line_;
   const bool in_column = first && !get_.given(*field.block, u"x");
-  const int32_t width = in_column ? captions_ : width_of(caption.text, layout_.font) + 2 * text_margin + 4;
+  int32_t width = captions_;
+  if (!in_column) width = width_of(caption.text, layout_.font) + 2 * text_margin + 4;
   const int32_t height = draw::metrics(layout_.font).height + line_room + 3;
   caption.bounds = {field.bounds.x - width, field.bounds.y, width, std::min(field.bounds.height, height)};
   band_.items.push_back(std::move(caption));
@@ -276,7 +286,8 @@ void Placer::end_line() {
   line_start_ = band_.items.size();
   ++line_;
   x_ = margin_;
-  y_ = bottom_ + (layout_.form ? 6 : 0);
+  y_ = bottom_;
+  if (layout_.form) y_ += 6;
 }
 
 // ---- The band
@@ -294,9 +305,13 @@ Band Placer::run() {
     if (has_formula(*block, {u"x", u"y", u"width", u"height", u"under", u"newline", u"sameline", u"grow"}))
       band_.reflows = true;
   }
-  if (layout_.form) {
-    margin_ = detail_ ? form_margin - text_margin : form_margin;
-    y_ = detail_ ? form_margin : 8;
+  // Room at the left and above.
+  if (layout_.form && detail_) {
+    margin_ = form_margin - text_margin;
+    y_ = form_margin;
+  } else if (layout_.form) {
+    margin_ = form_margin;
+    y_ = 8;
   } else if (kind == Kind::totals || (band_.level && kind == Kind::header)) {
     y_ = 8;
   }
@@ -323,9 +338,10 @@ bool Placer::flows_on(const Item& item) const {
 // Once all items are placed: the height of the band, and the widths of what goes on to the next item.
 void Placer::finish() {
   const Kind kind = band_.block->kind;
-  int32_t below = kind == Kind::header && !band_.level ? 6 : 0;
+  int32_t below = 0;
   if (layout_.form) below = detail_ ? form_margin : 8;
-  band_.height = band_.items.empty() ? 0 : bottom_ + below;
+  else if (kind == Kind::header && !band_.level) below = 6;
+  if (!band_.items.empty()) band_.height = bottom_ + below;
   if (band_.block->find(u"height")) band_.height = plain_.pixels(*band_.block, u"height");
   band_.grows = band_.reflows;
   for (size_t i = 0; i < band_.items.size(); ++i) {

@@ -16,8 +16,10 @@ struct Unit {
   Unit(Composer& composer, Mark from) : offset(from.offset) {
     const Flow& flow = composer.flow();
     for (Spot spot = from.spot;; spot = next) {
-      bands.emplace_back(spot, composer.height(spot) - (bands.empty() ? offset : 0));
-      height += bands.back().second;
+      int32_t band_height = composer.height(spot);
+      if (bands.empty()) band_height -= offset;
+      bands.emplace_back(spot, band_height);
+      height += band_height;
       next = flow.next(spot);
       if (!flow.belong_together(spot, next)) break;
     }
@@ -131,8 +133,11 @@ void Report::use_paper(const print::Settings& settings) {
   const Block& page = store_.definition().part(Kind::page);
   std::optional<print::Paper> paper = print::paper_named(page.text(u"paper"));
   if (!paper) paper = settings.paper;
-  if (!paper) paper = print::paper_of(settings.printer.empty() ? print::default_printer() : settings.printer);
-  paper_ = paper->turned(page.find(u"landscape") ? page.on(u"landscape") : settings.landscape);
+  if (!paper && settings.printer.empty()) paper = print::paper_of(print::default_printer());
+  if (!paper) paper = print::paper_of(settings.printer);
+  bool landscape = settings.landscape;
+  if (page.find(u"landscape")) landscape = page.on(u"landscape");
+  paper_ = paper->turned(landscape);
   // Also the store must hear of other paper, since it keeps the sums by page.
   if (pagination_ && pagination_->paper != paper_) store_.tell({Change::heights});
 }
@@ -161,10 +166,12 @@ std::shared_ptr<const Pagination> Report::pagination() {
     const int32_t row = std::min(at.spot.row, flow.rows());
     const int32_t footer = composer.height(composer.layout().footer, row);
     const int32_t header = composer.height(composer.layout().header, HeaderRow(composer, at).row);
-    const int32_t edges = header + (footer ? footer + footer_gap : 0);
-    const int32_t page = std::max(pages->room.height - edges, least_body);
-    const int32_t repeated = at.offset ? repeated_at(composer.compose(at.spot), at.offset).height : 0;
-    at = fill_page(composer, at, std::max(page - repeated, least_body), page);
+    int32_t body = pages->room.height - header;
+    if (footer) body -= footer + footer_gap;
+    body = std::max(body, least_body);
+    int32_t repeated = 0;
+    if (at.offset) repeated = repeated_at(composer.compose(at.spot), at.offset).height;
+    at = fill_page(composer, at, std::max(body - repeated, least_body), body);
     if (at.spot == flow.end()) break;
   }
   add_further_sheets(flow, *pages);
@@ -201,7 +208,8 @@ int32_t Report::page_of(const Block& element, int32_t row) {
   const auto pages = pagination();
   const Composer composer(store_, layout_, Medium::paper, 0);
   const Band* const band = composer.layout().band_of(element);
-  return page_at(*pages, band ? composer.flow().spot_of(*band, row) : composer.flow().detail_of(row));
+  if (!band) return page_at(*pages, composer.flow().detail_of(row));
+  return page_at(*pages, composer.flow().spot_of(*band, row));
 }
 
 // Where a band or element stands on paper and how large it is, in the definition's units: "x", "y", "width", or else

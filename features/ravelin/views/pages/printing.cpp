@@ -65,8 +65,8 @@ void Report::paint_page(print::Job& job, int32_t number) {
   const Layout& layout = composer.layout();
   const Flow& flow = composer.flow();
   const Mark from = pages->starts[index];
-  const Mark end{flow.end()};  // may be nearer than it was when the pages were made
-  const Mark to = index + 1 < pages->starts.size() ? std::min(pages->starts[index + 1], end) : end;
+  Mark to{flow.end()};  // which may be nearer than it was when the pages were made
+  if (index + 1 < pages->starts.size()) to = std::min(to, pages->starts[index + 1]);
 
   Canvas& canvas = job.begin_page(pages->paper);
   const Canvas::Clipped around(canvas, canvas.clip());

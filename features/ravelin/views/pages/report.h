@@ -12,7 +12,10 @@ struct Sheets {
   std::vector<int32_t> ends;  // where the columns of each sheet end in the layout; never empty
 
   int32_t start(size_t sheet) const { return sheet ? ends[sheet - 1] : 0; }
-  int32_t width(size_t sheet) const { return ends[sheet] - start(sheet) + (sheet ? repeated : 0); }
+  int32_t width(size_t sheet) const {
+    const int32_t own = ends[sheet] - start(sheet);
+    return sheet ? repeated + own : own;
+  }
   bool has(const Band&, size_t sheet) const;
   Stripe part(Stripe, size_t sheet, int32_t room) const;
 };
@@ -36,7 +39,10 @@ struct Pagination {
   std::vector<Page> further;  // those with the other sheets
 
   size_t count() const { return starts.size() + further.size(); }
-  Page page(size_t index) const { return index < starts.size() ? Page{index} : further[index - starts.size()]; }
+  Page page(size_t index) const {
+    if (index < starts.size()) return {index};
+    return further[index - starts.size()];
+  }
 };
 
 // While this lives, the header of the page that begins at the mark can be composed: its formulas see the page's first

@@ -45,6 +45,8 @@ class Divider {
   Sheets take() { return std::move(sheets_); }
 
  private:
+  // Ends each sheet behind a whole column. If even a single part is too wide for that, the layout stays in one and is
+  // made as small as needed.
   void divide(int32_t paper) {
     int32_t repeated = repeated_columns(layout_);
     if (repeated > paper / 3) repeated = 0;

@@ -95,8 +95,10 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   bool enter(std::u16string_view text) override {
     Tokens tokens(text, {.hash_comments = true});
     Token word;
-    while (tokens.next(word) && (word.is(u"{") || word.is(u"(") || word.is(u";"))) {}
-    if (!settings_.secured || !word.is(u"load")) return OdbcConnection::enter(text);
+    const auto is_sign = [&] { return word.is(u"{") || word.is(u"(") || word.is(u";"); };
+    while (tokens.next(word) && is_sign()) {}
+    const bool reads_file = word.is(u"load");
+    if (!settings_.secured || !reads_file) return OdbcConnection::enter(text);
     fail(code_refused, u"A secured session loads no files");
     return false;
   }
