@@ -247,8 +247,12 @@ bool Viewer::take_mnemonic(char16_t letter) {
       const bool is_label = item.caption && !item.cell;
       if (!is_button && !is_label) continue;
       if (!has_mnemonic(item.text, letter)) continue;
-      Calculator calculator(*store);
-      if (calculator.number(*item.block, u"visible", calculator.place(store->current_row())) == 0) continue;
+      // The calculator holds the rows where they are, so it has to be gone when scripts run.
+      const bool is_hidden = [&] {
+        Calculator calculator(*store);
+        return calculator.number(*item.block, u"visible", calculator.place(store->current_row())) == 0;
+      }();
+      if (is_hidden) continue;
       if (is_button) {
         push_button({item, layout, band, row, row});
         return true;
