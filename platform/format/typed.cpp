@@ -359,7 +359,12 @@ class Moment {
   // A time may follow in any spelling. Where one is shown, a date by itself is its midnight.
   bool read_time(bool shown) {
     if (done()) {
-      if (shown) hour_ = minute_ = second_ = micro_ = 0;
+      if (shown) {
+        hour_ = 0;
+        minute_ = 0;
+        second_ = 0;
+        micro_ = 0;
+      }
       return true;
     }
     const bool has_letter = text_[at_] == u'T';  // as in "2027-04-05T10:15"
