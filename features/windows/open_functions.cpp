@@ -96,7 +96,8 @@ int32_t open_window(ObThis* s, uint32_t count, bool with_parameter) {
     const KeptValue kept(s, object);
     if (!with_parameter) FN_ResetMessageParms(s);
     ui::Widget* const parent = request.parent ? request.parent->widget.get() : nullptr;
-    return kept.value.object ? FN_OpenWindow(s, object, parent) : -1;
+    if (!kept.value.object) return -1;
+    return FN_OpenWindow(s, object, parent);
   });
 }
 
@@ -114,7 +115,8 @@ int32_t fnCloseWnd(ObThis* s, uint32_t) {
   if (window->in_close_query) return arguments.answer(node_integer(1));  // it is being asked already
   // What closewithreturn has stored must survive a `close` in the events that it leads to.
   if (!window->closing) FN_ResetMessageParms(s);
-  return arguments.answer(node_integer(window->widget->send(WM_CLOSE) ? -1 : 1));
+  const bool refused = window->widget->send(WM_CLOSE) != 0;
+  return arguments.answer(node_integer(refused ? -1 : 1));
 }
 
 // closewithreturn(window, value): the script that has opened the response window finds the value in `message`.
@@ -125,10 +127,15 @@ int32_t fnCloseWithReturn(ObThis* s, uint32_t) {
   if (!window || window->kind != WindowKind::response) return arguments.answer(node_integer(-1));
   // A window within it, or one that it has opened, can't answer for it.
   const auto current = std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(s->app_info->currentWindow));
-  for (Ref<WindowRecord> above = current ? current->owner.lock() : nullptr; above; above = above->owner.lock())
+  Ref<WindowRecord> above;
+  if (current) above = current->owner.lock();
+  while (above) {
     if (above == window) return arguments.answer(node_integer(-1));
+    above = above->owner.lock();
+  }
   FN_SetMessageParm(s, value);
-  return arguments.answer(node_integer(window->widget->send(WM_CLOSE) ? -1 : 1));
+  const bool refused = window->widget->send(WM_CLOSE) != 0;
+  return arguments.answer(node_integer(refused ? -1 : 1));
 }
 
 }  // namespace kx

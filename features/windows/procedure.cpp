@@ -72,7 +72,8 @@ int32_t CtlData::dispatch(const Message& m) {
 
 int32_t send_to_parent(const CtlData& c, const Message& m) {
   const Ref<ui::Widget> parent = c.widget->parent();
-  return parent ? parent->send(m.message, m.wparam, m.lparam, m.attachment) : 0;
+  if (!parent) return 0;
+  return parent->send(m.message, m.wparam, m.lparam, m.attachment);
 }
 
 // ---- Notices
@@ -82,7 +83,8 @@ int32_t FN_ControlCommand(const Message& m) {
   if (!c || !c->live || !c->obj()) return 0;
   if (m.message == WM_NOTIFY) {
     const auto* notice = m.attached<ui::Notice>();
-    return notice ? c->notified(*notice, m) : 0;
+    if (!notice) return 0;
+    return c->notified(*notice, m);
   }
   ui::Notice notice;
   if (m.message == WM_COMMAND) {

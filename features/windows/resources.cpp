@@ -41,7 +41,8 @@ struct PictureCache : FeatureState {
 ImageRef read_picture(const std::string& file, std::u16string_view entry) {
   if (entry.empty()) {
     const std::optional<std::string> bytes = read_whole_file(file);
-    return bytes ? Image::decode({reinterpret_cast<const uint8_t*>(bytes->data()), bytes->size()}) : nullptr;
+    if (!bytes) return nullptr;
+    return Image::decode({reinterpret_cast<const uint8_t*>(bytes->data()), bytes->size()});
   }
   try {
     const Library library(file);

@@ -252,7 +252,9 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
     if (kept.value.object) ob_let_go(s_, thrown);
   } else if (signalled_ || (!done && !stream.status)) {
     error = true;
-    const ErrorStruct e = signalled_ ? *signalled_ : _rt_build_error_struct(s_, err_ole_function, operation);
+    ErrorStruct e;
+    if (signalled_) e = *signalled_;
+    else e = _rt_build_error_struct(s_, err_ole_function, operation);
     why = e.text;
     write_runtime_error(stream, e);
   }

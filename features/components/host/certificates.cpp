@@ -153,7 +153,8 @@ int32_t set_key(ObThis* s, const std::u16string& value) {
   const std::lock_guard lock(mutex);
   tls.key = file.string();
   tls.password = to_utf8(password);
-  return orb::set_tls(tls) ? accepted : refused;
+  const bool usable = orb::set_tls(tls);
+  return usable ? accepted : refused;
 }
 
 int32_t set_global_property(ObThis* s, std::u16string_view name, const std::u16string& value) {
@@ -167,7 +168,8 @@ int32_t set_global_property(ObThis* s, std::u16string_view name, const std::u16s
     tls.authority = to_utf8(value);
     const bool readable = read_whole_file(tls.authority).value_or("").find("BEGIN CERTIFICATE") != std::string::npos;
     if (!readable) status = wrong_value;
-    else status = orb::set_tls(tls) ? accepted : refused;
+    else if (orb::set_tls(tls)) status = accepted;
+    else status = refused;
   }
   if (status == accepted) set_property(name, value);
   return status;

@@ -266,7 +266,8 @@ int32_t fnCORBACurrentDestroy(ObThis* s, uint32_t) {
 int32_t fnCORBACurrentInit(ObThis* s, uint32_t count) {
   set_service(s, nullptr);
   Arguments arguments(s, count);
-  const OBDATA given = count ? arguments.any() : OBDATA();
+  OBDATA given;
+  if (count) given = arguments.any();
   if (arguments.null) {
     answer(s, failed);  // for a script that goes on after the error
     return 0;           // the call fails
@@ -332,7 +333,10 @@ int32_t fnCORBACurrentSetTimeout(ObThis* s, uint32_t) {
 
 int32_t fnCORBACurrentSuspendTransaction(ObThis* s, uint32_t) {
   Service* const self = service(s);
-  return Arguments(s).answer(node_ulong(self ? self->suspend() : 0));
+  Arguments arguments(s);
+  uint32_t handle = 0;
+  if (self) handle = self->suspend();
+  return arguments.answer(node_ulong(handle));
 }
 
 int32_t fnCORBACurrentResumeTransaction(ObThis* s, uint32_t) {

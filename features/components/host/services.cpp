@@ -55,7 +55,8 @@ int32_t store(ObThis* s, RefPackage* place, int32_t status, OB_OBJECT_BASE* obje
   if (status < 0) return status;
   if (!object) return failed;
   const KeptValue kept(s, object);
-  return ot_assign_ref_obinst(s, place, object) ? done : failed;
+  const bool stored = ot_assign_ref_obinst(s, place, object);
+  return stored ? done : failed;
 }
 
 // A host of that kind makes its components as automation objects.
@@ -128,9 +129,10 @@ int32_t fn_txnservice_lookup(ObThis* s, uint32_t count) {
   ComponentHost* const host = host_of(s);
   const bool finds_components = host && host->kind() != ComponentHost::mts;
   if (!finds_components || !place || null) return arguments.answer(node_integer(failed));
+  const std::u16string* const component_name = component ? &*component : nullptr;
+  const std::u16string* const interface_name = interface ? &*interface : nullptr;
   OB_OBJECT_BASE* object = nullptr;
-  const int32_t status = host->lookup(s, class_behind(s, place), component ? &*component : nullptr,
-                                      interface ? &*interface : nullptr, object);
+  const int32_t status = host->lookup(s, class_behind(s, place), component_name, interface_name, object);
   return arguments.answer(node_long(store(s, place, status, object)));
 }
 

@@ -394,7 +394,8 @@ int32_t fnTCOpenTabWithParm(ObThis* s, uint32_t count) { return open_tab(s, coun
 int32_t fnTCCloseTab(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](TabRecord& tab, Ref<CtlData> page) {
     if (tab.index_of(page.get()) < 0) return -1;
-    return FN_CloseOpenedControl(*page) ? 1 : -1;
+    const bool closed = FN_CloseOpenedControl(*page);
+    return closed ? 1 : -1;
   });
 }
 
@@ -408,8 +409,10 @@ int32_t fnTCSelectTab(ObThis* s, uint32_t) {
 }
 
 int32_t fnTCMoveTab(ObThis* s, uint32_t) {
-  return method<int16_t>(s,
-                         [](TabRecord& tab, int16_t from, int16_t to) { return tab.move(from - 1, to - 1) ? 1 : -1; });
+  return method<int16_t>(s, [](TabRecord& tab, int16_t from, int16_t to) {
+    const bool moved = tab.move(from - 1, to - 1);
+    return moved ? 1 : -1;
+  });
 }
 
 }  // namespace kx

@@ -147,7 +147,10 @@ int32_t fnInkEditPosition(ObThis* s, uint32_t) {
 
 // Turns the ink into text now, without waiting for the pen to rest.
 int32_t fnInkEditRecognizeText(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](InkEdit& edit) { return edit.recognize() ? 1 : -1; });
+  return method<int16_t>(s, [](InkEdit& edit) {
+    const bool recognized = edit.recognize();
+    return recognized ? 1 : -1;
+  });
 }
 
 int32_t fnInkEditReplaceText(ObThis* s, uint32_t) {

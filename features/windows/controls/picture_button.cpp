@@ -27,7 +27,8 @@ void set_picture(CtlData& c, const Field&) {
   loaded = name;
 
   const auto load = c.flag(f::map3dcolors) ? FN_ResCreateBitmap3D : FN_ResCreateBitmap;
-  const draw::ImageRef picture = name.empty() ? nullptr : load(c.runtime, name);
+  draw::ImageRef picture;
+  if (!name.empty()) picture = load(c.runtime, name);
   const bool stock = picture && name.substr(0, name.find_last_not_of(u' ') + 1).ends_with(u'!');
   PictureButton::Fit fit = c.flag(f::originalsize) ? original : stretched;
   if (stock) fit = icon;

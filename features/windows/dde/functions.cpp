@@ -19,7 +19,7 @@ constexpr int16_t no_window = -10;
 class Call : public Arguments {
  public:
   Call(ObThis* s, uint32_t count, bool of_window) : Arguments(s, count), s(s), talk(Conversations::of(s)) {
-    window = of_window ? window_of(ot_get_curr_obinst_expr(s)) : 0;
+    if (of_window) window = window_of(ot_get_curr_obinst_expr(s));
     if (!window && s->app_info) window = s->app_info->currentWindow;
   }
   Names names() {
@@ -44,7 +44,7 @@ class Call : public Arguments {
 
   ObThis* const s;
   Conversations& talk;
-  uint32_t window;
+  uint32_t window = 0;
 };
 
 // The format that is offered first: Unicode, unless the environment asks for the older one.
@@ -257,7 +257,8 @@ int32_t set_data(Call call) {
       packet.flags = Packet::response;
       packet.serial = now->packet.serial;
     }
-    return call.result(call.talk.post(now->window, now->partner, WM_DDE_DATA, packet) ? 1 : -1);
+    const bool sent = call.talk.post(now->window, now->partner, WM_DDE_DATA, packet);
+    return call.result(sent ? 1 : -1);
   }
   const Names names = call.names();
   packet.item = call.text();

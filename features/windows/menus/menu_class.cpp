@@ -125,7 +125,8 @@ int32_t fnChangeMenu(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const Ref<WindowRecord> w = FN_GetScriptWindow(ot_get_curr_obinst_expr(s));
   RefPackage* const variable = arguments.variable();
-  const int16_t position = arguments.more() ? arguments.integer() : 0;
+  int16_t position = 0;
+  if (arguments.more()) position = arguments.integer();
   const bool built_in = !variable || variable->type == ids::type::menu || variable->type == ids::type::menucascade;
   const bool may_change = w && can_carry_menu(*w) && !MenuRegistry::of(s).popup_opening;
   if (arguments.null || built_in || !may_change) return arguments.answer(node_integer(-1));

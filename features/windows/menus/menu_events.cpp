@@ -64,7 +64,8 @@ int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
   const Ref<MenuItemData> item = item_meant(MenuRegistry::of(w.runtime), m);
   // The active sheet comes first, since the bar shows its menu.
   const Ref<WindowRecord> sheet = active_sheet(w);
-  int32_t answer = sheet ? sheet->widget->send(m.message, m.wparam, m.lparam, m.attachment) : 0;
+  int32_t answer = 0;
+  if (sheet) answer = sheet->widget->send(m.message, m.wparam, m.lparam, m.attachment);
   if (!answer) answer = run_item_event(w, item, m);
   if (!answer && m.message == WM_COMMAND) answer = activate_listed_sheet(w, uint16_t(m.wparam));
   if (item && m.message == WM_INITMENUPOPUP && w.kind != WindowKind::sheet) list_sheets(w, *item);
