@@ -71,7 +71,8 @@ class TermReader {
         if (terms.count && at_ == end_) return true;
         head.text.clear();
         head.is_alternative = is_open;
-        if (terms.count && !take_joint(is_open ? u"or" : u"and")) return false;
+        const std::u16string_view joint = is_open ? u"or" : u"and";
+        if (terms.count && !take_joint(joint)) return false;
         if (!read_head(head)) return false;
         head.text.assign(begin, at_);
       }
