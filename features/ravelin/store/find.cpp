@@ -184,8 +184,9 @@ class TermReader {
     const char16_t quote = peek();
     const char16_t* const begin = at_ + 1;
     if (quote != u'\'' && quote != u'"') return false;
-    for (at_ = begin; at_ < end_ && *at_ != quote; ++at_)
+    for (at_ = begin; at_ < end_ && *at_ != quote; ++at_) {
       if (*at_ == u'~') return false;
+    }
     value = Text(begin, size_t(at_ - begin));
     return take(quote);
   }
