@@ -97,7 +97,9 @@ mail::Profile profile_named(const std::u16string& name) {
   const bool has_own = !name.empty() && !ini_section(settings_path(), own_section).empty();
   const std::u16string section = has_own ? own_section : u"mail";
   const auto setting = [&](std::u16string_view key) { return get_setting(section, key, u""); };
-  const std::u16string user = has_own || name.empty() ? setting(u"user") : name;
+  // A name without a section is that of a user.
+  std::u16string user = setting(u"user");
+  if (!has_own && !name.empty()) user = name;
   const std::u16string authorities = setting(u"cafile");
   return {.from = parse_recipient(to_utf8(setting(u"from"))).value_or(mail::Recipient()),
           .smtp = to_utf8(setting(u"smtp")),

@@ -138,7 +138,8 @@ std::u16string face_for(const draw::Font& font, uint16_t family) {
     return usual_sans ? u"Sans" : font.face;
   }
   if (std::ranges::binary_search(draw::installed_faces(), font.face, NameLess())) return font.face;
-  return font.fixed_pitch || family == modern ? u"Monospace" : u"Serif";
+  const bool is_typewriter = font.fixed_pitch || family == modern;
+  return is_typewriter ? u"Monospace" : u"Serif";
 }
 
 // Texts and positions can stand in the same place, and only their types tell them apart.

@@ -123,8 +123,10 @@ VariableList ob_get_local_var_info(ObThis* s, uint32_t depth) {
   const QuietErrors quiet(s);
   VariableList list;
   const std::optional<CodePlace> place = rt_code_place(s, depth);
-  const Routine* routine = place && place->type ? ob_fetch_routine(*place->type, place->routine) : nullptr;
-  for (uint16_t i = 0; routine && i < routine->locals.entries.size(); ++i) {
+  if (!place || !place->type) return list;
+  const Routine* routine = ob_fetch_routine(*place->type, place->routine);
+  if (!routine) return list;
+  for (uint16_t i = 0; i < routine->locals.entries.size(); ++i) {
     const LookupEntry& entry = routine->locals.entries[i];
     VariableInfo info = declared(s, *place->group, routine->locals, entry);
     if (!entry.in_use() || entry.reference_kind() == refers_to_symbol || is_internal(info)) continue;

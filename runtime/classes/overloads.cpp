@@ -80,7 +80,8 @@ Rank rank_class(ObThis* s, const Argument& a, const ClassPlace& wanted) {
 }
 
 Rank rank_type(ObThis* s, const Argument& a, OB_GROUP_DATA& group, const Parameter& p) {
-  if (a.type == type_void || a.type == type_any) return p.type == type_any ? 0 : through_any;
+  const bool can_be_anything = a.type == type_void || a.type == type_any;
+  if (can_be_anything) return p.type == type_any ? 0 : through_any;
   if (p.type == type_any) {
     const bool wants_array = p.is_array() && !a.is_array;
     return wants_array ? no_match : through_any;

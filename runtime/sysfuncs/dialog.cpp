@@ -21,7 +21,10 @@ constexpr uint32_t buttons[] = {box_ok,     box_ok_cancel,    box_retry_cancel, 
 int16_t place_of(MessageBoxButton button, uint32_t box) {
   switch (button) {
     case id_retry: return box == box_abort_retry_ignore ? 2 : 1;
-    case id_cancel: return box == box_ok_cancel || box == box_retry_cancel ? 2 : 3;
+    case id_cancel: {
+      const bool has_two_buttons = box == box_ok_cancel || box == box_retry_cancel;
+      return has_two_buttons ? 2 : 3;
+    }
     case id_ignore: return 3;
     case id_no: return 2;
     default: return 1;

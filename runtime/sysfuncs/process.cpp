@@ -169,7 +169,8 @@ int32_t fnShowPopupHelp(ObThis* s, uint32_t) {
   const std::u16string text(arguments.text());
   const uint32_t control = window_of(arguments.object());
   arguments.whole();
-  if (arguments.null || text.empty() || !control || !main_window(s)) return arguments.answer_done(false);
+  if (arguments.null || text.empty()) return arguments.answer_done(false);
+  if (!control || !main_window(s)) return arguments.answer_done(false);
   const std::u16string name = to_lower(text);
   const bool is_file = name.ends_with(u".hlp") || name.find(u"::/") != name.npos;
   if (is_file) return arguments.answer_done(show_help(text));

@@ -51,7 +51,8 @@ bool mixes_rows(db::Connection& connection, Text statement, Text table) {
     if (!token.depth && token.is(u"union")) return true;
     const bool ends_tables = token.is(u"where") || token.is(u"group") || token.is(u"order");
     if (!token.depth && ends_tables) among_tables = false;
-    const bool table_follows = token.is(u"from") || token.is(u"join") || (!token.depth && token.is(u","));
+    const bool ends_one_table = !token.depth && token.is(u",");
+    const bool table_follows = token.is(u"from") || token.is(u"join") || ends_one_table;
     const bool goes_on = tokens.next(token);
     if (!goes_on || !among_tables || !table_follows) continue;
     if (token.is(u"(")) continue;  // a statement within this one

@@ -189,12 +189,14 @@ Value Calculator::among(const Expression& e) {
   const Value wanted = run(e.operands[0]);
   if (is_null(wanted)) return {};
   const auto is_it = [&](const Value& one) { return !is_null(one) && compare_operands(wanted, one, true) == 0; };
-  for (const Expression& one : std::span(e.operands).subspan(1))
+  for (const Expression& one : std::span(e.operands).subspan(1)) {
     if (is_it(run(one))) return truth(true);
+  }
   if (e.op == Op::among_argument && size_t(e.index) < store_.arguments().size()) {
     std::u16string buffer;
-    for (Value one : store_.arguments()[size_t(e.index)].values)
+    for (Value one : store_.arguments()[size_t(e.index)].values) {
       if (fit(one, {e.operands[0].type}, buffer) && is_it(one)) return truth(true);
+    }
   }
   return truth(false);
 }

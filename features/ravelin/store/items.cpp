@@ -78,8 +78,9 @@ bool Store::reset_statuses() {
 
 int32_t Store::modified_count() const {
   int32_t count = 0;
-  for (const Buffer buffer : {Buffer::primary, Buffer::filtered})
+  for (const Buffer buffer : {Buffer::primary, Buffer::filtered}) {
     for (int32_t row = next_modified(0, buffer); row; row = next_modified(row, buffer)) ++count;
+  }
   return count;
 }
 

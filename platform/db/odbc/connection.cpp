@@ -27,7 +27,11 @@ bool ends_transaction(std::u16string_view text) {
   Tokens tokens(text);
   Token token;
   tokens.next(token);
-  while (tokens.next(token) && (token.is(u"work") || token.is(u"transaction") || token.is(u";"))) {}
+  // Nothing else may follow but words that say the same once more.
+  while (tokens.next(token)) {
+    const bool is_filler = token.is(u"work") || token.is(u"transaction") || token.is(u";");
+    if (!is_filler) break;
+  }
   return token.text.empty();
 }
 

@@ -170,7 +170,8 @@ bool OdbcConnection::bind_argument(const OdbcPrepared& prepared, size_t number, 
     to = set_parameter(slot, argument.value);
     room = std::max<SQLLEN>(slot.length, 0);
   } else {
-    const size_t longest = given.items || given.type == Type::blob ? longest_data : longest_text;
+    const bool is_data = given.items || given.type == Type::blob;
+    const size_t longest = is_data ? longest_data : longest_text;
     if (!prepare_output(slot, argument, mode, longest)) return false;
     to = {sql_type(slot), longest, 0, slot.place()};
     room = slot.room();

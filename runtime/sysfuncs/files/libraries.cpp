@@ -70,7 +70,8 @@ std::u16string FN_LibraryDirectoryList(std::u16string_view library, uint16_t typ
     for (const EntryKind& kind : kinds) {
       const bool is_source = same_name(extension, kind.source);
       const bool is_usual = compiled ? same_name(extension, kind.compiled) : is_source;
-      const bool wanted = all ? is_usual || is_source : is_usual && type == kind.listed_as;
+      bool wanted = is_usual && type == kind.listed_as;
+      if (all) wanted = is_usual || is_source;
       if (wanted) lines += FN_LibraryEntryList(entry, kinds_too ? kind.name : u"");
     }
   }
