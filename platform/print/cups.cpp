@@ -33,8 +33,10 @@ class Destination {
   explicit Destination(std::u16string_view name) {  // empty: the default
     if (!cups_library()) return;
     // Its own way is to ask at the terminal, where nobody may be.
-    CUPS(cupsSetPasswordCB2)
-    ([](const char*, http_t*, const char*, const char*, void*) -> const char* { return {}; }, {});
+    const auto no_password = [](const char*, http_t*, const char*, const char*, void*) -> const char* {
+      return nullptr;
+    };
+    CUPS(cupsSetPasswordCB2)(no_password, nullptr);
     const std::string whole = to_utf8(name);
     const size_t slash = whole.find('/');
     const std::string printer = whole.substr(0, slash);

@@ -1,3 +1,4 @@
+// Checks texts and files with libxml2: whether they are XML, and whether they keep to their document type or schema.
 #include <algorithm>
 #include <climits>
 #include <filesystem>

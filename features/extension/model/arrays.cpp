@@ -41,7 +41,8 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
     OBDATA* const found = item(subscripts, count);
     const OBDATA* const given = node_of(value, s);
     if (!found || !given) return fail;
-    return assign(s, *found, *given) ? 0 : fail;
+    if (!assign(s, *found, *given)) return fail;
+    return 0;
   }
   KXRESULT GetBoundsCount(int32_t* out) override { return s ? answer(out, node.array->dimensions) : fail; }
   KXRESULT GetBoundsList(KXIArrayBoundsList** out) override {
@@ -57,7 +58,8 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
   OBDATA* item(const int32_t* subscripts, int32_t count) {
     if (!s || !subscripts || count != node.array->dimensions) return nullptr;
     const int64_t number = ob_array_get_index_from_subs(*node.array, {subscripts, size_t(count)});
-    return number < 0 ? nullptr : node.array->at(uint32_t(number));
+    if (number < 0) return nullptr;
+    return node.array->at(uint32_t(number));
   }
 };
 

@@ -68,7 +68,10 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   KXRESULT SetUnsignedLong(uint32_t v) override { return set(node_ulong(v)); }
   KXRESULT SetReal(float v) override { return set(node_real(v)); }
   KXRESULT SetDouble(double v) override { return set(node_double(v)) < 0 ? fail : 1; }  // callers know 1 as success
-  KXRESULT SetBoolean(int32_t v) override { return set(is(type_integer) ? node_integer(v != 0) : node_boolean(v)); }
+  KXRESULT SetBoolean(int32_t v) override {
+    if (is(type_integer)) return set(node_integer(v != 0));
+    return set(node_boolean(v));
+  }
   KXRESULT SetDecimal(KXIDecimal* v) override { return set_record<KXIDecimalRuntime>(type_decimal, v); }
   KXRESULT SetDate(KXIDate* v) override { return set_record<KXIDateRuntime>(type_date, v); }
   KXRESULT SetTime(KXITime* v) override { return set_record<KXITimeRuntime>(type_time, v); }
@@ -77,7 +80,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   KXRESULT SetString(KXIString* v) override {
     if (!v || !takes(type_string)) return fail;
     const auto text = text_of(v);
-    return set(text ? node_string(s, *text) : node_null(type_string));
+    if (!text) return set(node_null(type_string));
+    return set(node_string(s, *text));
   }
   KXRESULT SetObject(KXIInstance* instance) override {
     const auto inner = query<KXIInstanceRuntime>(instance);
@@ -136,7 +140,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   template <class T, class V, class N>
   KXRESULT get(uint16_t type, T* out, V value, N if_null) {
     if (!is(type)) return fail;
-    return node.is_null() ? answer(out, if_null) : answer(out, value);
+    if (node.is_null()) return answer(out, if_null);
+    return answer(out, value);
   }
   // An object of its own around the value's record; one without a record for a null value.
   template <class Record, class Access, class Main>
@@ -225,7 +230,8 @@ OBDATA* node_of(KXIValue* given, ObThis* s) {
 // its new place.
 bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
   OBDATA copy = node_borrowed(value);
-  const bool takes_any = target.flags & flag_any || (target.type == type_any && !target.is_array());
+  const bool is_any_itself = target.type == type_any && !target.is_array();
+  const bool takes_any = target.flags & flag_any || is_any_itself;
   const bool takes_null = value.is_null() && !target.is_array();
   if (takes_any || takes_null) {
     ot_set_lvalue(s, target, copy);

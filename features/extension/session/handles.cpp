@@ -111,10 +111,14 @@ KXGroup* Context::handle(const OB_GROUP_DATA* group) {
 }
 
 KXClass* Context::handle(const ClassPlace& type) {
-  return type.is_object() ? as<KXClass>(Token(type.handle()) << 32 | Handles::tag_class) : nullptr;
+  if (!type.is_object()) return nullptr;
+  return as<KXClass>(Token(type.handle()) << 32 | Handles::tag_class);
 }
 
-Token Context::handle(const Place& place) { return place.value ? handles.of(*place.value) : handles.of(place.part); }
+Token Context::handle(const Place& place) {
+  if (place.value) return handles.of(*place.value);
+  return handles.of(place.part);
+}
 
 OB_OBJECT_BASE* Context::object(KXObject* handle) {
   const Handles::Entry* const entry = handles.find(token(handle));

@@ -93,7 +93,8 @@ double read_real(Context& context, const OBDATA& value) {
 
 OBDATA node_of(OB_OBJECT_BASE* object) {
   const OB_RUNTIME_CLASS* const type = object ? object->getClassInfo() : nullptr;
-  return type ? node_object(object, type->id, type->group->id) : node_object(object, code::Object, no_group);
+  if (!type) return node_object(object, code::Object, no_group);
+  return node_object(object, type->id, type->group->id);
 }
 
 // The value behind a handle. An object stays the same, all else is copied where it is stored.
@@ -143,7 +144,7 @@ int32_t store(Context& context, const Place& place, std::optional<OBDATA> given)
     return KXR_INVALID_ARGUMENT;
   }
   OBDATA& target = *place.node;
-  const bool typed = !takes_any(place);
+  const bool typed = !takes_any(place);  // the target keeps its declared type
   if (typed && !fits(context, target, value)) {
     drop(context, value);
     return KXR_TYPE_MISMATCH;
@@ -186,7 +187,8 @@ int32_t store_null(Context& context, const Place& place) {
   if (!place) return KXR_INVALID_ARGUMENT;
   if (place.readonly) return KXR_READ_ONLY;
   OBDATA& target = *place.node;
-  const bool lasting = !takes_any(place) && (target.is_array() || is_structure(target));
+  const bool has_parts = target.is_array() || is_structure(target);
+  const bool lasting = has_parts && !takes_any(place);
   if (lasting && target.is_array() && target.array) {
     const ScriptArray& old = *target.array;
     const ArrayBounds bounds{.unbounded = bool(old.unbounded), .bounds = {old.bounds().begin(), old.bounds().end()}};
@@ -214,7 +216,8 @@ IKX_Value* acquire(Context& context, const Place& place) {
   Value& value = context.new_value(Value::extension);
   OBDATA& source = *place.node;
   // What belongs to a script stays there, and the extension gets a copy.
-  const bool movable = place.value && &source == &place.value->own && !place.readonly;
+  const bool belongs_to_value = place.value && &source == &place.value->own;
+  const bool movable = belongs_to_value && !place.readonly;
   if (movable && source.is_array()) {
     const OBDATA array = source;
     source = node_array(nullptr, array.type, array.group);

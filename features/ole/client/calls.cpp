@@ -32,8 +32,8 @@ bool is_script_error(HRESULT result) {
 }
 
 // One server raises an exception when a function that has no result is asked for one.
-bool refuses_to_give_result(const EXCEPINFO& e) {
-  return e.wCode == 5007 && same_name(com::text_of(e.bstrSource), message_text(8084));
+bool refuses_to_give_result(const EXCEPINFO& raised) {
+  return raised.wCode == 5007 && same_name(com::text_of(raised.bstrSource), message_text(8084));
 }
 
 // The arguments of one call. Those by reference point to their values here.
@@ -50,8 +50,9 @@ class Parameters {
     Variant& home = values_[i];
     RefPackage* const variable = argument.is_reference() ? argument.ref : nullptr;
     variables_[i] = variable;
-    bool by_reference = variable;
-    bool may_change_type = variable && variable->type == type_any && !(variable->flags & flag_array);
+    bool by_reference = variable != nullptr;
+    bool may_change_type = false;
+    if (variable) may_change_type = variable->type == type_any && !(variable->flags & flag_array);
     if (described) {
       const TYPEDESC& type = described->tdesc;
       const VARTYPE wanted = type.vt == VT_PTR ? type.inner : type.vt & ~VT_BYREF;
@@ -228,7 +229,7 @@ class Call {
   }
 
   // A way that the member doesn't have says less than what an earlier one has found wrong.
-  HRESULT invoke(IDispatch* object, DISPID id, LCID locale, Parameters& parameters, Variant& value, EXCEPINFO& e) {
+  HRESULT invoke(IDispatch* object, DISPID id, LCID locale, Parameters& parameters, Variant& value, EXCEPINFO& raised) {
     HRESULT told = DISP_E_MEMBERNOTFOUND;
     VARIANT* const result = asks_result_ && access_ != Access::put ? &value : nullptr;
     for (const uint16_t way : ways(parameters)) {
@@ -237,9 +238,9 @@ class Call {
       uint32_t wrong = 0;
       SetErrorInfo(nullptr);
       const bool returned =
-          guarded(s_, [&] { answer = object->Invoke(id, &IID_NULL, locale, way, &list, result, &e, &wrong); });
+          guarded(s_, [&] { answer = object->Invoke(id, &IID_NULL, locale, way, &list, result, &raised, &wrong); });
       if (!returned) {
-        e = {.wCode = 0xFFFF, .scode = E_UNEXPECTED};
+        raised = {.wCode = 0xFFFF, .scode = E_UNEXPECTED};
         value.take();
         return DISP_E_EXCEPTION;
       }
