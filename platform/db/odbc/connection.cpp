@@ -203,7 +203,8 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
   };
   const bool open = begun_ || (in_transaction_ && manual_) || manners_.hides_begin;
   bool undone = how == SQL_ROLLBACK || link_broken_;  // what was written since the last commit is gone
-  if (link_broken_) {                                 // and the server has undone the work
+  if (link_broken_) {
+    // The server has undone the work.
     if (how == SQL_COMMIT) fail(code_refused, not_committed_message);
     else fail(code_closed, broken_message);
   } else if (!open) {
