@@ -74,8 +74,12 @@ struct Encoded {
     }
     char encoded[6];
     bytes.append(encoded, size_t(g_unichar_to_utf8(c, encoded)));
-    const bool may_run_left = (c >= 0x590 && c < 0x900) || (c >= 0x200F && c <= 0x202E) || c >= 0xFB1D;
-    if (may_run_left) mixes_directions = true;
+    // Hebrew, Arabic and the like, their old forms, and the signs that turn the direction. A few others lie between
+    // them, for which the slower way does no harm.
+    const bool is_leftward = c >= 0x590 && c < 0x900;
+    const bool is_old_form = c >= 0xFB1D;
+    const bool turns_direction = c >= 0x200F && c <= 0x202E;
+    if (is_leftward || is_old_form || turns_direction) mixes_directions = true;
   }
 
   int byte_of(size_t position) const {

@@ -212,7 +212,9 @@ Outcome Account::send(const Letter& letter) {
 
 // libcurl selects the inbox once for a connection, and doesn't notice when we open it in another way after that.
 bool Account::open_inbox(bool writable) {
-  if (!imap_ || !imap_->command("INBOX", writable ? "SELECT INBOX" : "EXAMINE INBOX")) return false;
+  if (!imap_) return false;
+  const char* const command = writable ? "SELECT INBOX" : "EXAMINE INBOX";
+  if (!imap_->command("INBOX", command)) return false;
   const std::string& answer = imap_->lines;
   validity_ = between(answer, "[UIDVALIDITY ", "]");
   const size_t end = answer.rfind(" EXISTS");

@@ -65,7 +65,10 @@ struct Word {
     if (letter != 'b' && letter != 'q') return {};
     return Word{text.substr(0, end + 2), charset, letter, text.substr(content, end - content)};
   }
-  std::string bytes() const { return encoding == 'b' ? from_base64(content) : from_quoted(content); }
+  std::string bytes() const {
+    if (encoding != 'b') return from_quoted(content);
+    return from_base64(content);
+  }
 };
 
 // A header that was broken into several lines, as one.

@@ -52,7 +52,10 @@ std::optional<Paper> paper_named(std::u16string_view name) {
   return {};
 }
 
-Paper usual_paper() { return country_uses_letter() ? inches(8.5, 11) : Paper(); }
+Paper usual_paper() {
+  if (!country_uses_letter()) return Paper();
+  return inches(8.5, 11);
+}
 
 std::optional<PageRange> PageRange::read(std::u16string_view text) {
   PageRange range;

@@ -269,7 +269,8 @@ int32_t OB_OBJECT_REMOTE::destroy(bool even_on_failure) {
   const Waiting waiting(this);
   OBDATA nothing;
   const int32_t status = send({.kind = RemoteCall::destroy}, {}, nothing);
-  if (!waiting.destroyed() && (status >= 0 || even_on_failure)) discard();
+  const bool ends = status >= 0 || even_on_failure;
+  if (ends && !waiting.destroyed()) discard();
   return status;
 }
 

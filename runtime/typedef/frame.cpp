@@ -150,9 +150,10 @@ bool RoutineFrame::invoke_as(uint16_t class_id, OB_OBJECT_BASE* object, uint16_t
   OB_RUNTIME_CLASS* const type = class_id == no_class ? nullptr : ob_get_runtime_class(session_, group_, class_id);
   if (!object && check()) rt_error(session_, err_null_object);
   OBDATA value;
-  const bool possible = object && (type || class_id == no_class) && check();
+  const bool has_class = type || class_id == no_class;
   int32_t status = call_failed;
-  if (possible) status = object->invokeStatic(type, slot, uint32_t(arguments.size()), arguments.data(), value);
+  if (object && has_class && check())
+    status = object->invokeStatic(type, slot, uint32_t(arguments.size()), arguments.data(), value);
   return after_call(status, arguments, value);
 }
 

@@ -69,7 +69,8 @@ class Value final : public IKX_Value {
   void clear() {
     if (handle || ref || part.whole || ot_type_loc(own)) clear_slowly();
     owner = nobody;
-    readonly = by_reference = false;
+    readonly = false;
+    by_reference = false;
   }
 
   KXClass* GetClass() override;
@@ -110,7 +111,8 @@ class ValueList final : public IKX_ValueList {
 
   Value& add() {
     if (count_ == all_.size()) grow();
-    Value& value = *all_[count_++];
+    Value& value = *all_[count_];
+    ++count_;
     value.owner = Value::list;
     return value;
   }

@@ -121,7 +121,8 @@ OBDATA declared_field(Context& context, KXClass* handle, KXId id) {
     return OBDATA();
   }
   const OBDATA& initial = type.entry->image[id];
-  return initial.flags & flag_any ? node_empty(type_any) : initial;
+  if (initial.flags & flag_any) return node_empty(type_any);
+  return initial;
 }
 
 std::u16string_view field_name(Context& context, KXClass* handle, KXId id) {

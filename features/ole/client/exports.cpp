@@ -60,7 +60,9 @@ int32_t KXROI_DispatcherOpenNew(KXDispatcher* handle, const char16_t* class_name
 int32_t KXROI_DispatcherOpen(KXDispatcher* handle, const char16_t* file, const char16_t* class_name) {
   const auto connection = find(handle);
   if (!connection) return no_such_class;
-  return connection->dispatcher.Open(file ? file : u"", class_name ? class_name : u"");
+  if (!file) file = u"";
+  if (!class_name) class_name = u"";
+  return connection->dispatcher.Open(file, class_name);
 }
 int32_t KXROI_DispatcherAssign(KXDispatcher* handle, IDispatch* object) {
   const auto connection = find(handle);

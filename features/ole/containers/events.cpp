@@ -169,7 +169,8 @@ HRESULT Component::error_event(DISPPARAMS* given) {
   };
   const auto text = [&](From place) {
     const std::optional<Variant> value = at(place, VT_BSTR);
-    return node_string(s_, value ? com::text_of(value->bstrVal) : u"");
+    if (!value) return node_string(s_, u"");
+    return node_string(s_, com::text_of(value->bstrVal));
   };
   constexpr uint32_t unknown = uint16_t(DISPID_ERROREVENT);
   CallArguments about(s_, {whole(scode, unknown), whole(number, unknown), text(source), text(description),

@@ -54,10 +54,13 @@ std::optional<Place> place_after(ObThis* s, Arguments& arguments) {
   return Place(s, arguments);
 }
 
+// A text of the control whose function runs; empty when its window is closed.
 template <class Work>
 int32_t text_answer(ObThis* s, Work&& work) {
   const auto record = std::dynamic_pointer_cast<OleRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
-  return Arguments(s).answer_text(record ? std::u16string(work(*record->control)) : u"");
+  std::u16string text;
+  if (record) text = work(*record->control);
+  return Arguments(s).answer_text(text);
 }
 
 // ---- Data under a name, which is a MIME type or one of the enumeration clipboardformat

@@ -236,7 +236,8 @@ void OleRecord::replaced() {
 void OleRecord::place_changed(ui::Rect wanted) {
   const auto component = control->component();
   const bool clips = classId == ids::type::olecontrol && control->size_mode() == ids::omsizemode::clip;
-  if (clips || (component && component->keeps_size)) {
+  const bool keeps_size = component && component->keeps_size;
+  if (clips || keeps_size) {
     widget->invalidate();
     return;
   }
@@ -436,7 +437,8 @@ int32_t OleRecord::procedure(const Message& m) {
       const bool has_menus = component && component->ui_active;
       if (around && !has_menus) around->deactivate_in_place();
       const bool is_resting = component && !component->in_place;
-      if (live && is_resting && classId == ids::type::olecontrol && flag(ids::dragobject::dragauto)) {
+      const bool can_be_dragged = is_resting && classId == ids::type::olecontrol;
+      if (live && can_be_dragged && flag(ids::dragobject::dragauto)) {
         DoDragDrop(*this);
         return 0;
       }

@@ -141,8 +141,12 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     const Symbol* chosen = nullptr;
     for (const Symbol& symbol : table_) {
       if (!(flags & ways[symbol.kind]) || !same_name(symbol.name, name)) continue;
-      const bool gives_way = chosen && has_arguments && chosen->kind == Symbol::get && !chosen->field.bounds;
-      if (!chosen || gives_way) chosen = &symbol;
+      if (!chosen) {
+        chosen = &symbol;
+        continue;
+      }
+      const bool is_plain_field = chosen->kind == Symbol::get && !chosen->field.bounds;
+      if (is_plain_field && has_arguments) chosen = &symbol;
     }
     return chosen;
   }

@@ -157,7 +157,8 @@ int16_t KXROISTORAGE::copy_into(const KXROISTORAGE& parent, std::u16string_view 
     if (above == this) return denied;
   const std::shared_ptr<com::Element> old = parent.element_->find(name);
   if (!parent.writable_ || parent.element_->removed) return denied;
-  if (old && (old->in_use || old->contains(*element_))) return denied;
+  const bool is_needed = old && (old->in_use || old->contains(*element_));
+  if (is_needed) return denied;
   parent.element_->remove(name);
   if (parent.element_->add(name, copy)) {
     parent.document_->changed = true;

@@ -36,7 +36,8 @@ std::shared_ptr<ui::Widget> widget_for(const PROPPAGEFIELD& field, const Variant
   if (field.vt == VT_BOOL) {
     const auto box = std::make_shared<ui::CheckBox>();
     box->set_text(field.label);
-    box->set_state(number && number->lVal ? ui::Choice::State::on : ui::Choice::State::off);
+    const bool is_on = number && number->lVal;
+    box->set_state(is_on ? ui::Choice::State::on : ui::Choice::State::off);
     return box;
   }
   if (field.choices) {
