@@ -23,6 +23,7 @@ Rect tamed(Rect r) {
 // How lengths become pixels of the device where that isn't a matter of course: at a scale such as 1.25.
 class Grid {
  public:
+  // There is no scale on paper, on a canvas that is turned, and where lengths are whole pixels anyway.
   explicit Grid(cairo_t* cr) {
     cairo_surface_t* const surface = cairo_get_group_target(cr);
     if (cairo_surface_get_type(surface) != CAIRO_SURFACE_TYPE_IMAGE) return;  // paper

@@ -304,6 +304,7 @@ Rect TextLayout::caret_at(size_t position) const {
   return {PANGO_PIXELS(caret.x), line.bounds.y, 1, line.bounds.height};
 }
 
+// The next place at which a caret can stand; the position itself at either end of the text.
 size_t TextLayout::next_character(size_t position, int direction) const {
   const std::vector<uint8_t>& marks = shaped_->boundaries();
   const size_t last = marks.size() - 1;

@@ -68,7 +68,7 @@ std::vector<uint32_t> numbers_found(const std::string& answer) {
   return numbers;
 }
 
-// As IMAP has texts in its commands, which end with their line.
+// A text in a command of IMAP. Such a command ends with its line, so the text can't have another one.
 std::string quoted(std::string_view text) {
   std::string result = "\"";
   for (const char c : text) {
@@ -80,7 +80,7 @@ std::string quoted(std::string_view text) {
 
 }  // namespace
 
-// One connection.
+// The connection to one server.
 class Account::Link {
  public:
   Link(const Profile& profile, const std::string& address, const char* protocols) : server_(address) {

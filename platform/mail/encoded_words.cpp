@@ -49,7 +49,7 @@ struct Word {
   char encoding;
   std::string_view content;
 
-  // The one that stands at the beginning.
+  // The encoded word with which the text begins.
   static std::optional<Word> in(std::string_view text) {
     constexpr size_t longest = 1000;  // they should have 75 characters at most
     if (!text.starts_with("=?")) return {};
@@ -88,6 +88,7 @@ std::string unfolded(std::string_view header) {
 
 }  // namespace
 
+// An encoded word takes in those of its character set that follow it.
 std::string with_joined_words(std::string_view header) {
   const std::string line = unfolded(header);
   std::string result;

@@ -224,6 +224,7 @@ void Job::cancel() {
   inside_->error = u"printing was cancelled";
 }
 
+// Delivers the job. False after a failure, which error() then tells.
 bool Job::close() {
   Inside& job = *inside_;
   if (!job.open) return false;

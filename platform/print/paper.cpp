@@ -57,6 +57,7 @@ Paper usual_paper() {
   return inches(8.5, 11);
 }
 
+// "2, 5-7, 9-"; an empty text means all pages.
 std::optional<PageRange> PageRange::read(std::u16string_view text) {
   PageRange range;
   RangeReader reader(text);

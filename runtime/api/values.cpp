@@ -186,6 +186,7 @@ const char* why_not_called(int32_t status) {
 
 namespace kx::api {
 
+// Objects are held, and end with their last holder; all else is copied.
 OBValue* new_value(ObThis* s, const OBDATA& from) {
   OBValue* const value = new_lent_handle<OBValue>();
   OBDATA& own = host(s).values[value];

@@ -6,6 +6,7 @@
 namespace kx::model {
 namespace {
 
+// The bounds of one dimension.
 class Bounds final : public Counted<KXIArrayBounds> {
  public:
   explicit Bounds(ArrayBound bound) : bound_(bound) {}

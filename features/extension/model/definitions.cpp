@@ -96,6 +96,7 @@ struct TypeFace : Face<Definition, Main> {
   KXRESULT IsStructure(int32_t* out) override { return answer(out, d->is_structure); }
 };
 
+// An enumeration and its values, by number.
 struct Enumeration final : TypeFace<inspect::EnumerationDefinition, KXIEnumerationDef> {
   using TypeFace::TypeFace;
   KXRESULT GetItemValue(int32_t i, int32_t* out) override {

@@ -307,7 +307,7 @@ class Context final : public FeatureState {
     bool told = false;  // that the session has begun
   };
   std::map<std::u16string, ModuleInUse, NameLess> modules;
-  // Those of routines that have run: the collector doesn't see such a call, and might unload its class meanwhile.
+  // The groups of routines that have run: the collector doesn't see such a call, and might unload its class meanwhile.
   std::unordered_set<std::shared_ptr<OB_GROUP_DATA>> groups;
   std::vector<std::shared_ptr<OB_OBJECT_PROXY>> proxies;
   std::vector<OB_OBJECT_PROXY*> spare_proxies;

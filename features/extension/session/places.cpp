@@ -72,7 +72,7 @@ Token read_handle(Context& context, const Place& place, uint16_t type) {
   return context.handle(place);
 }
 
-// Also of a boolean or a character, which count as the numbers that they are stored as.
+// Booleans and characters count as the numbers that they are stored as.
 int64_t read_whole(Context& context, const OBDATA& value) {
   if (!value.is_array() && is_numeric(value.type)) return ot_get_longlong_value(value);
   const bool is_elsewhere = ot_type_loc(value);  // a text, an object and so on, of which the node has the address
@@ -280,6 +280,7 @@ void Value::take(OBDATA value) {
   if (is_object && own.object) own.object->addHolder(&own, true, true);
 }
 
+// For values that have a handle, or own something.
 void Value::clear_slowly() {
   if (handle) {
     context_.handles.drop(*context_.handles.find(handle));

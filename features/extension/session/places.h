@@ -62,7 +62,8 @@ std::optional<OBDATA> given(Context& context, T value, uint16_t type) {
   }
 }
 
-// Both take the value over, and answer a KXResult. Nothing is converted, but a number may become an enumerated value.
+// Stores the value, or drops it, and answers a KXResult. Nothing is converted, but a number may become an enumerated
+// value.
 int32_t store(Context&, const Place&, std::optional<OBDATA>);
 int32_t store_null(Context&, const Place&);
 bool fits(Context&, const OBDATA& target, const OBDATA& value);

@@ -101,6 +101,7 @@ std::shared_ptr<Dispatcher> ole::dispatcher_of(ObThis* s, OB_OBJECT_BASE* object
   return found == all.end() ? nullptr : found->second;
 }
 
+// What the component answers when it is asked for no member in particular; nothing when that is no text.
 std::optional<std::u16string> ole::default_text(ObThis* s, OB_OBJECT_BASE* object) {
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);
   const Ref<IDispatch> component = dispatcher ? dispatcher->object() : nullptr;

@@ -65,6 +65,7 @@ int32_t text_answer(ObThis* s, Work&& work) {
 
 // ---- Data under a name, which is a MIME type or one of the enumeration clipboardformat
 
+// Empty for formats that components don't give.
 std::u16string type_of(const OBDATA& format) {
   using namespace ids::clipboardformat;
   if (format.type == type_string && !text_of(format).empty()) return std::u16string(text_of(format));
@@ -81,6 +82,7 @@ std::u16string type_of(const OBDATA& format) {
   }
 }
 
+// Reads the component's data into the script's variable.
 int32_t get_data(ObThis* s, bool as_text) {
   Arguments arguments(s);
   const std::u16string type = type_of(arguments.any());
@@ -101,6 +103,7 @@ int32_t get_data(ObThis* s, bool as_text) {
   });
 }
 
+// Gives data to the component.
 int32_t set_data(ObThis* s, bool as_text) {
   Arguments arguments(s);
   const std::u16string type = type_of(arguments.any());

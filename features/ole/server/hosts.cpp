@@ -46,7 +46,7 @@ HRESULT KXOLE_InvokeKXFunction(ObThis* s, OB_OBJECT_BASE* object, void*, int32_t
   return S_OK;
 }
 
-// As the script function Timer for that window.
+// Does for the window what the script function Timer does.
 int32_t KXOLE_InvokeKXTimer(ObThis* s, OB_OBJECT_BASE* window, void*, int32_t interval) {
   if (!is_usable(s, window) || !is_a(s, window, ids::type::window)) return -1;
   const ThreadBinding binding(s);

@@ -138,6 +138,7 @@ bool Session::StartRuntime() {
   return true;
 }
 
+// A failure of the work itself goes before that of a script.
 HRESULT Session::run(const std::function<HRESULT()>& work) {
   const Ref keep(this);
   const ThreadBinding binding(runtime_);

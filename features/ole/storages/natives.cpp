@@ -193,7 +193,7 @@ int32_t fnCloseStm(ObThis* s, uint32_t) {
   });
 }
 
-// As much as is wanted and there, into a variable whose type says whether it is a text, characters or bytes.
+// Reads as much as is wanted and there. The variable's type says whether that is a text, characters or bytes.
 int32_t fnRead(ObThis* s, uint32_t count) {
   static constexpr uint32_t most = 32768;  // bytes
   constexpr int32_t at_end = -100;

@@ -243,6 +243,7 @@ int16_t KXROISTORAGE::MemberDelete(std::u16string_view name) {
   return 0;
 }
 
+// A member that somebody has open keeps its name.
 int16_t KXROISTORAGE::MemberRename(std::u16string_view from, std::u16string_view to) {
   if (const int16_t code = refusal_to_change(from)) return code;
   if (!com::is_member_name(to)) return other_failure;

@@ -9,6 +9,7 @@
 namespace kx::ole {
 namespace {
 
+// A page of the component's, and the fields in which its properties are shown.
 struct Page {
   Ref<IPropertyPage> page;
   struct Field {
@@ -82,6 +83,7 @@ void add_page(ui::Dialog& dialog, const CLSID& id, IUnknown* object, std::vector
 
 }  // namespace
 
+// A dialog with the pages of those classes, which set the properties of the object. False when none can be shown.
 bool KXPropertySheet(ObThis* s, std::u16string_view title, IUnknown* object, std::span<const CLSID> ids) {
   if (!ui::desktop().has_user()) return false;
   const Ref<IUnknown> held(object);
