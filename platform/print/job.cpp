@@ -136,8 +136,9 @@ struct Job::Inside {
   void deliver() {
     const int pdf = pages > 0 ? ::fileno(file) : -1;
     if (path) {
+      FileDescriptor old;
       const bool exists = ::access(path->c_str(), F_OK) == 0;
-      const FileDescriptor old = exists ? open_locked(*path, O_RDWR) : FileDescriptor();
+      if (exists) old = open_locked(*path, O_RDWR);
       return copy_into(*path, pdf, old.get());
     }
     if (!pages && raw.empty()) return;

@@ -156,14 +156,17 @@ int32_t fnLinkTo(ObThis* s, uint32_t count) {
   const std::u16string file(arguments.text());
   // (file [, item] [, storage, member])
   const bool names_item = count == 2 || count == 4;
-  const std::u16string item(names_item ? arguments.text() : u"");
+  std::u16string item;
+  if (names_item) item = arguments.text();
   const std::optional<Place> place = place_after(s, arguments);
   return insert(s, arguments, place, [&](KXOLEIP& control) { return control.LinkTo(file, item); });
 }
 
+// (file) or (storage, member)
 int32_t fnOpenOle(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  const std::u16string file(count == 1 ? arguments.text() : u"");
+  std::u16string file;
+  if (count == 1) file = arguments.text();
   const std::optional<Place> place = place_after(s, arguments);
   return answer(s, arguments, place, [&](KXOLEIP& control) {
     if (place) return control.Open(place->storage, place->member);
@@ -171,9 +174,11 @@ int32_t fnOpenOle(ObThis* s, uint32_t count) {
   });
 }
 
+// (file) or (storage, member)
 int32_t fnOLESaveAs(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  const std::u16string file(count == 1 ? arguments.text() : u"");
+  std::u16string file;
+  if (count == 1) file = arguments.text();
   const std::optional<Place> place = place_after(s, arguments);
   return answer(s, arguments, place, [&](KXOLEIP& control) {
     if (place) return control.SaveAs(place->storage, place->member);

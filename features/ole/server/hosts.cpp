@@ -26,7 +26,8 @@ HRESULT KXOLE_InvokeKXFunction(ObThis* s, OB_OBJECT_BASE* object, void*, int32_t
   const ThreadBinding binding(s);
   const RunsAllTheSame runs(s);
   const RtLevelGuard level(s);
-  const std::vector<Symbol> table = is_event ? std::vector<Symbol>() : BuildSymbolTable(s, object);
+  std::vector<Symbol> table;  // stays empty for an event
+  if (!is_event) table = BuildSymbolTable(s, object);
   const RT_ROUTINE_INFO* const routine = only_function(table, name, used);
   CallArguments arguments(s);
   for (uint32_t i = 0; i < used; ++i) {

@@ -231,7 +231,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
       if (!request.arguments.empty()) return DISP_E_BADPARAMCOUNT;
       return call_accessor(request, function->name);
     }
-    const OBDATA value = field.index == 0xFFFF ? field.value : ob_get_field(instance_.object, field.index);
+    OBDATA value = field.value;  // of a constant, for which objects have no room
+    if (field.index != 0xFFFF) value = ob_get_field(instance_.object, field.index);
     if (request.arguments.empty()) return answer(request, value);
     uint32_t item = 0;
     const HRESULT found = find_item(request, 0, value, item);

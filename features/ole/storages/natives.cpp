@@ -199,7 +199,8 @@ int32_t fnRead(ObThis* s, uint32_t count) {
   constexpr int32_t at_end = -100;
   Arguments arguments(s, count);
   RefPackage* const variable = arguments.variable();
-  const uint32_t wanted = arguments.more() ? std::min(uint32_t(arguments.whole()), most) : most;
+  uint32_t wanted = most;
+  if (arguments.more()) wanted = std::min(uint32_t(arguments.whole()), most);
   return arguments.answer(node_long(code_of<KXROISTREAM>(s, arguments, [&](KXROISTREAM& stream) {
     char16_t units[most / 2];
     const int32_t done = stream.Read(std::as_writable_bytes(std::span(units)).first(wanted));
