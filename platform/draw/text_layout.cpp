@@ -41,7 +41,8 @@ struct Encoded {
         is_marked = text[i] != u'&';
       }
       char32_t c = text[i];
-      const bool is_pair = c >> 10 == 0x36 && i + 1 < text.size() && text[i + 1] >> 10 == 0x37;
+      const bool has_next = i + 1 < text.size();
+      const bool is_pair = has_next && c >> 10 == 0x36 && text[i + 1] >> 10 == 0x37;  // of surrogates
       if (is_pair) {
         ++i;
         c = 0x10000 + ((c & 0x3FF) << 10 | (text[i] & 0x3FF));

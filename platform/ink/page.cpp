@@ -135,7 +135,8 @@ constexpr std::string_view capitals = "ABCDEFGHIJKLMNOPQRSTUVWXYZ";
 // An address has one @, with something before it and behind it a name with a point inside.
 bool is_address(std::string_view text) {
   const size_t at = text.find('@');
-  if (at == 0 || at == text.npos || text.find('@', at + 1) != text.npos) return false;
+  if (at == 0 || at == text.npos) return false;
+  if (text.find('@', at + 1) != text.npos) return false;
   const size_t dot = text.rfind('.');
   return dot != text.npos && dot > at + 1 && dot + 1 < text.size();
 }

@@ -217,7 +217,8 @@ int32_t store(ObThis* s, OBDATA* place, OBDATA value) {
     discard(s, value);
     return 0;
   }
-  const bool takes_all_types = place->flags & flag_any || (place->type == type_any && !place->is_array());
+  const bool is_any_itself = place->type == type_any && !place->is_array();
+  const bool takes_all_types = place->flags & flag_any || is_any_itself;
   if (!takes_all_types) return ot_set_lvalue(s, *place, value);
   ot_assign_lvalue_any(s, *place, value);
   return 1;

@@ -254,7 +254,8 @@ bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
   }
 
   // A number becomes an enumerated value. Otherwise both have to be of one sort.
-  const bool is_whole = !value.is_array() && (value.type == type_integer || value.type == type_long);
+  const bool is_number = value.type == type_integer || value.type == type_long;
+  const bool is_whole = is_number && !value.is_array();
   if (target.is_enumerated() && is_whole) copy = node_enumerated(uint16_t(value.u), target.type, target.group);
   if (copy.is_array() != target.is_array()) return false;
   if (copy.is_enumerated() != target.is_enumerated()) return false;

@@ -213,7 +213,8 @@ HRESULT EventSink::QueryInterface(const IID* id, void** out) {
 HRESULT EventSink::Invoke(DISPID id, const IID* null, LCID, uint16_t, DISPPARAMS* given, VARIANT* result,
                           EXCEPINFO* exception, uint32_t*) {
   if (null && *null != IID_NULL) return E_INVALIDARG;
-  if (!given || (given->cArgs && !given->rgvarg)) return E_INVALIDARG;
+  if (!given) return E_INVALIDARG;
+  if (given->cArgs > 0 && !given->rgvarg) return E_INVALIDARG;
   const std::shared_ptr<Component> component = link_.lock();
   if (!component) return E_FAIL;
   return component->DispatchEvent(id, given, result, exception);

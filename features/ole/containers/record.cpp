@@ -251,7 +251,8 @@ void OleRecord::place_changed(ui::Rect wanted) {
 
 bool OleRecord::invisible_at_run_time() const {
   const auto component = control->component();
-  return component && component->control && component->misc_status & OLEMISC_INVISIBLEATRUNTIME;
+  if (!component || !component->control) return false;
+  return component->misc_status & OLEMISC_INVISIBLEATRUNTIME;
 }
 
 bool OleRecord::set_visible(bool on) {
@@ -324,7 +325,8 @@ void OleRecord::tell_ambient_change(DISPID id) {
 // Only a component that acts like a button can be the one that Enter presses. False: this one isn't.
 bool OleRecord::show_default(bool on) {
   const auto component = control->component();
-  if (!component || !component->control || !(component->misc_status & OLEMISC_ACTSLIKEBUTTON)) return false;
+  if (!component || !component->control) return false;
+  if (!(component->misc_status & OLEMISC_ACTSLIKEBUTTON)) return false;
   if (is_default_ == on) return true;
   is_default_ = on;
   tell_ambient_change(DISPID_AMBIENT_DISPLAYASDEFAULT);
