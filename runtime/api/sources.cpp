@@ -255,6 +255,7 @@ const OBBlock* ob_get_routine_src(FNRuntime* runtime, OBClass handle, uint16_t s
   });
 }
 
+// Puts the script into the stored source and compiles that; an empty one takes the script out.
 int ob_store_routine_src(FNRuntime* runtime, OBClass handle, uint16_t slot, const char* script) {
   return compiling(runtime, [&](ObThis* s) {
     const ClassPlace type = object_class_of(s, handle);

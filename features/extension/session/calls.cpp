@@ -120,7 +120,7 @@ void free_call(Context& context, KXCallInfo* info) {
   context.end_list(*list);
 }
 
-// One more behind the declared arguments. A null one still has the type of its value.
+// Adds an argument behind the declared ones. A null one still has the type of its value.
 int32_t add_argument(Context& context, KXCallInfo* info, std::optional<OBDATA> value, bool null) {
   ValueList* const list = context.list(info);
   if (!value) return KXR_INVALID_ARGUMENT;

@@ -41,6 +41,7 @@ void Handles::drop(Entry& entry) {
   entry = {};
 }
 
+// An object has one handle as long as it lives.
 Handles::Entry& Handles::of(OB_OBJECT_BASE& object) {
   const auto known = objects_.find(&object);
   if (known != objects_.end()) {
@@ -92,6 +93,7 @@ void Handles::sweep() {
   sweep_at_ = std::max(sweep_at_, 2 * (entries_.size() - unused_.size()));
 }
 
+// The native objects whose instances have ended; with `all`, also those of instances that are still there.
 std::vector<NativeObject> Handles::take_orphans(bool all) {
   if (all) {
     for (Entry& entry : entries_) {
@@ -154,6 +156,7 @@ Place Context::place(Token handle) {
   return found;
 }
 
+// Finds a variable, field or item where it lies now, since a script may have moved it.
 Place Context::place(const Part& part) {
   // A variable of a group.
   if ((part.whole & Handles::tag_mask) == Handles::tag_group) {

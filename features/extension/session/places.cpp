@@ -48,7 +48,8 @@ bool reshape(ObThis* s, const OBDATA& target, OBDATA& value) {
 // Whether a value of any type can be stored there. What a caller has lent may be declared more widely than its value.
 bool takes_any(const Place& place) {
   if (is_declared_any(*place.node)) return true;
-  return place.ref && place.ref->type == type_any && !(place.ref->flags & flag_array);
+  if (!place.ref) return false;
+  return place.ref->type == type_any && !(place.ref->flags & flag_array);
 }
 
 }  // namespace
@@ -72,7 +73,7 @@ Token read_handle(Context& context, const Place& place, uint16_t type) {
   return context.handle(place);
 }
 
-// Also of a boolean or a character, which count as the numbers that they are stored as.
+// Booleans and characters count as the numbers that they are stored as.
 int64_t read_whole(Context& context, const OBDATA& value) {
   if (!value.is_array() && is_numeric(value.type)) return ot_get_longlong_value(value);
   const bool is_elsewhere = ot_type_loc(value);  // a text, an object and so on, of which the node has the address
@@ -129,7 +130,8 @@ bool fits(Context& context, const OBDATA& target, const OBDATA& value) {
   if (is_declared_any(target)) return true;
   if (target.is_array() != value.is_array()) return false;
   if (target.is_array()) return !ot_check_types(context.s, DeclaredType(target), DeclaredType(value));
-  if (target.is_enumerated() && !value.is_class()) return value.type == type_long || value.type == type_integer;
+  const bool is_number = value.type == type_long || value.type == type_integer;
+  if (target.is_enumerated() && !value.is_class()) return is_number;
   if (!target.is_object()) return ot_is_same_type(context.s, DeclaredType(target), DeclaredType(value));
   if (!value.is_object()) return false;
   return !value.object || object_is_a(context.s, value.object, class_handle(target.group, target.type));
@@ -280,6 +282,7 @@ void Value::take(OBDATA value) {
   if (is_object && own.object) own.object->addHolder(&own, true, true);
 }
 
+// For values that have a handle, or own something.
 void Value::clear_slowly() {
   if (handle) {
     context_.handles.drop(*context_.handles.find(handle));

@@ -108,6 +108,7 @@ KXId find_field(Context& context, KXClass* handle, std::u16string_view name) {
   return KXId(indirect_field | (found - all.begin()));
 }
 
+// The value with which the field of a new object begins. Of an indirect field only the type counts.
 OBDATA declared_field(Context& context, KXClass* handle, KXId id) {
   const ClassPlace type = context.type(handle);
   if (!type) return {};
@@ -121,7 +122,8 @@ OBDATA declared_field(Context& context, KXClass* handle, KXId id) {
     return OBDATA();
   }
   const OBDATA& initial = type.entry->image[id];
-  return initial.flags & flag_any ? node_empty(type_any) : initial;
+  if (initial.flags & flag_any) return node_empty(type_any);
+  return initial;
 }
 
 std::u16string_view field_name(Context& context, KXClass* handle, KXId id) {

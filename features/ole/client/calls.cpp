@@ -28,7 +28,8 @@ bool is_script_error(HRESULT result) {
   const std::optional<com::ErrorTexts> error = com::take_error_texts();
   if (error) com::set_error_texts(*error);
   const bool has_number = result > KX_E_SCRIPT_ERROR && result <= KX_E_SCRIPT_ERROR + 109;
-  return has_number || (error && error->source == message_text(8087));
+  const bool has_source = error && error->source == message_text(8087);
+  return has_number || has_source;
 }
 
 // One server raises an exception when a function that has no result is asked for one.
@@ -208,7 +209,8 @@ class Call {
   // Messages stand in for texts that the component hasn't given.
   Action fire_exception(const EXCEPINFO& raised) {
     const auto text = [this](BSTR given, int message_instead) {
-      return node_string(s_, given ? std::u16string_view(given) : message_text(message_instead));
+      if (!given) return node_string(s_, message_text(message_instead));
+      return node_string(s_, given);
     };
     return fire(u"externalexception",
                 {s_,
@@ -231,7 +233,8 @@ class Call {
   // A way that the member doesn't have says less than what an earlier one has found wrong.
   HRESULT invoke(IDispatch* object, DISPID id, LCID locale, Parameters& parameters, Variant& value, EXCEPINFO& raised) {
     HRESULT told = DISP_E_MEMBERNOTFOUND;
-    VARIANT* const result = asks_result_ && access_ != Access::put ? &value : nullptr;
+    VARIANT* result = nullptr;
+    if (asks_result_ && access_ != Access::put) result = &value;
     for (const uint16_t way : ways(parameters)) {
       DISPPARAMS list = parameters.list(way >= DISPATCH_PROPERTYPUT);
       HRESULT answer;

@@ -103,7 +103,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
 
   HRESULT Invoke(DISPID id, const IID* null, LCID, uint16_t flags, DISPPARAMS* given, VARIANT* result,
                  EXCEPINFO* exception, uint32_t* wrong) override {
-    if (!given || (given->cArgs && !given->rgvarg)) return E_INVALIDARG;
+    if (!given) return E_INVALIDARG;
+    if (given->cArgs > 0 && !given->rgvarg) return E_INVALIDARG;
     if (null && *null != IID_NULL) return E_INVALIDARG;
     return enter([&]() -> HRESULT {
       const bool ordered = id >= in_order;
@@ -141,8 +142,12 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     const Symbol* chosen = nullptr;
     for (const Symbol& symbol : table_) {
       if (!(flags & ways[symbol.kind]) || !same_name(symbol.name, name)) continue;
-      const bool gives_way = chosen && has_arguments && chosen->kind == Symbol::get && !chosen->field.bounds;
-      if (!chosen || gives_way) chosen = &symbol;
+      if (!chosen) {
+        chosen = &symbol;
+        continue;
+      }
+      const bool is_plain_field = chosen->kind == Symbol::get && !chosen->field.bounds;
+      if (is_plain_field && has_arguments) chosen = &symbol;
     }
     return chosen;
   }
@@ -227,7 +232,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
       if (!request.arguments.empty()) return DISP_E_BADPARAMCOUNT;
       return call_accessor(request, function->name);
     }
-    const OBDATA value = field.index == 0xFFFF ? field.value : ob_get_field(instance_.object, field.index);
+    OBDATA value = field.value;  // of a constant, for which objects have no room
+    if (field.index != 0xFFFF) value = ob_get_field(instance_.object, field.index);
     if (request.arguments.empty()) return answer(request, value);
     uint32_t item = 0;
     const HRESULT found = find_item(request, 0, value, item);
@@ -298,7 +304,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     for (size_t i = 0; i < count; ++i) {
       const VARIANT& given = request.arguments[count - 1 - i];
       const OBDATA* const declared = routine ? &routine->arguments[i] : nullptr;
-      const bool by_reference = given.vt & VT_BYREF && (!declared || declared->is_reference());
+      const bool may_change = !declared || declared->is_reference();
+      const bool by_reference = may_change && given.vt & VT_BYREF;
       if (!add_variant(s_, arguments, given, declared, by_reference)) return raise(request, unconvertible);
       if (by_reference) references.push_back(i);
     }
@@ -312,8 +319,9 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
       if (!changed || FAILED(com::store_through(request.arguments[count - 1 - i], std::move(*changed))))
         return raise(request, unconvertible);
     }
-    const bool returns_nothing = routine && routine->return_type == type_void && called.value().type == type_any;
-    return answer(request, returns_nothing ? OBDATA{} : called.value());
+    const bool is_subroutine = routine && routine->return_type == type_void;
+    if (is_subroutine && called.value().type == type_any) return answer(request, OBDATA{});
+    return answer(request, called.value());
   }
 
   const Ref<Session> session_;
@@ -329,7 +337,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
 
 Ref<IDispatch> inbound_object(Session& session, OB_OBJECT_BASE* object, const CLSID& id, bool made) {
   const auto known = session.objects.find(object);
-  if (!made && known != session.objects.end() && known->second->instance(session.runtime())) return known->second;
+  const bool may_be_known = !made && known != session.objects.end();
+  if (may_be_known && known->second->instance(session.runtime())) return known->second;
   return new InboundObject(session, object, id, made);
 }
 

@@ -42,10 +42,13 @@ bool add_variant(ObThis* s, CallArguments& arguments, const VARIANT& given, cons
   const bool is_array = plain.vt & VT_ARRAY;
   const bool to_reference = declared && declared->is_reference();
   const bool is_vague = com::is_nothing(plain) || plain.vt == VT_DATE || plain.vt == VT_DISPATCH || is_array;
-  bool as_declared = declared && (to_reference || is_vague || declared->is_class());
-  // The parameter's type doesn't tell its dimensions, so an array that has several keeps them.
-  const bool has_dimensions = is_array && plain.parray && plain.parray->cDims > 1;
-  if (has_dimensions && !to_reference && declared && declared->is_array()) as_declared = false;
+  bool as_declared = false;
+  if (declared) {
+    as_declared = to_reference || is_vague || declared->is_class();
+    // The parameter's type doesn't tell its dimensions, so an array that has several keeps them.
+    const bool has_dimensions = is_array && plain.parray && plain.parray->cDims > 1;
+    if (has_dimensions && declared->is_array() && !to_reference) as_declared = false;
+  }
   std::optional<OBDATA> value;
   if (as_declared) value = value_for_place(s, plain, DeclaredType(*declared));
   if (!value && !to_reference) value = KXOLE_VariantToObData(s, plain, false);
