@@ -174,7 +174,7 @@ int ob_compile_sources(FNRuntime* runtime, const OBSource* given_sources, size_t
       for (const ObjectSource& other : sources) {
         const bool is_same =
             other.library == object.library && same_name(object_name(other.source), object_name(object.source));
-        need(!is_same, quoted(source.source) + " is given twice");
+        if (is_same) fail(quoted(source.source) + " is given twice");
       }
       sources.push_back({object, source.text ? wide(source.text) : stored_text(object)});
     }

@@ -110,8 +110,9 @@ struct Target {
   bool strict = false;  // bytes that are no UTF-8 are an error in a file that says it is
 };
 Target next_target(ObThis* s, Arguments& arguments, bool strict) {
-  RefPackage* ref = arguments.variable();
-  const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
+  RefPackage* ref = arguments.place();
+  const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;  // once only: it may be another machine's, or an error
+  if (place && place->is_null()) arguments.null = true;
   uint16_t type = type_any;
   if (place && !place->is_array()) type = place->type;
   return {s, ref, type == type_string, type == type_blob, strict};
