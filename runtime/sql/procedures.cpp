@@ -95,6 +95,8 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
     const std::u16string_view alias = group.types.names.text(prototype.alias);
     if (!alias.empty()) called = alias;
   }
+
+  // Where it runs.
   Transaction* t = nullptr;
   if (ob_get_obinst_system_class(s, object) == ids::type::transaction) t = rtdb_transaction_resolve(s, object);
   if (!t) {
@@ -106,6 +108,8 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
     rt_error(s, err_no_procedures);
     return false;
   }
+
+  // What goes in, and what may come back.
   Call call;
   for (uint32_t i = 0; i < list.count; ++i) {
     const auto* argument = reinterpret_cast<const std::byte*>(list.nodes) + i * list.stride;
