@@ -14,7 +14,7 @@ namespace kx {
 
 // Of a symbol's flags: whether it is known what the symbol stands for.
 constexpr uint16_t resolved_bits = 0x60;
-constexpr uint16_t resolved = 0x20;
+constexpr uint16_t resolved_bit = 0x20;
 
 GlobalSymbol* session_symbol(ObThis* s, OB_GROUP_DATA& group, uint32_t index) {
   if (index >= group.globals.size()) return nullptr;
@@ -357,7 +357,7 @@ uint16_t ob_add_external_class_ref(ObThis* s, OB_GROUP_DATA& group, std::u16stri
   if (group.id < s->group_table.size()) {  // what it stands for needs no search
     *symbol = group.globals[index];
     symbol->group = type.group->id;
-    symbol->flags |= resolved;
+    symbol->flags |= resolved_bit;
   }
   return ob_indirect_type_declare(group, name, index);
 }

@@ -1,6 +1,6 @@
 // The variables of groups as a session has them, and from a reference in one group to what another declares.
-#include "runtime/classes/internal.h"
 #include "runtime/classes/faces.h"
+#include "runtime/classes/internal.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/values/values.h"

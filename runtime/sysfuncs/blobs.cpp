@@ -29,8 +29,8 @@ int32_t answer_decoded(ObThis* s, Encoding encoding) {
   return arguments.answer_text(decode({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, encoding));
 }
 
-template <class T>
 // The value as it lies in memory.
+template <class T>
 std::string bytes_of_value(const T& value) {
   return std::string(reinterpret_cast<const char*>(&value), sizeof value);
 }
