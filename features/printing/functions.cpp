@@ -125,7 +125,8 @@ draw::ImageRef picture_of_screen() {
 int32_t print_pixels(ObThis* s, uint32_t count, const std::function<draw::ImageRef()>& picture) {
   JobCall call(s, count);
   const draw::Point at = call.point();
-  const draw::Size size = call.more() ? call.size() : draw::Size();
+  draw::Size size;
+  if (call.more()) size = call.size();
   if (!call.ready()) return call.status(false);
   return print_picture(call, picture(), at, size);
 }
@@ -156,7 +157,8 @@ int32_t print_text(ObThis* s, uint32_t count) {
   const bool begins_with_text = count == 2 || (count == 3 && is_text_argument(s, 1));
   const int32_t before = begins_with_text ? -1 : call.integer();
   const Text text = call.text();
-  const int32_t after = call.more() ? call.integer() : -1;
+  int32_t after = -1;
+  if (call.more()) after = call.integer();
   if (call.ready()) call->write(before, text, after);
   return call.status(call.ready());
 }
@@ -211,7 +213,8 @@ using namespace printing;
 // ([name [, ask]]): answers the number of the new job, or -1.
 int32_t fnPrintOpen(ObThis* s, uint32_t count) {
   Arguments call(s, count);
-  const Text name = call.more() ? call.text() : Text();
+  Text name;
+  if (call.more()) name = call.text();
   const bool ask = call.more() && call.boolean();
   print::Settings chosen = settings(s);
   if (call.null) return call.answer(node_long(-1));
@@ -249,7 +252,8 @@ int32_t fnPrintPage(ObThis* s, uint32_t count) {
 int32_t fnPrintSend(ObThis* s, uint32_t count) {
   JobCall call(s, count);
   std::u16string text(call.text());
-  const int16_t zero = call.more() ? call.integer() : 0;
+  int16_t zero = 0;
+  if (call.more()) zero = call.integer();
   if (zero > 0) std::ranges::replace(text, char16_t(zero), u'\0');
   if (!call.ready()) return call.status(false);
   const std::optional<std::string> bytes = to_ansi(text);
@@ -271,7 +275,8 @@ int32_t fnPrintText(ObThis* s, uint32_t count) {
   JobCall call(s, count);
   const Text text = call.text();
   const draw::Point at = call.point();
-  const int number = call.more() ? call.integer() : -1;
+  int number = -1;
+  if (call.more()) number = call.integer();
   std::optional<int> font;  // without one, the font that is set
   if (number != -1) font = number;
   if (!call.ready() || (font && !call->has_font(*font))) return call.value(-1);

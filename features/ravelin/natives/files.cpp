@@ -90,7 +90,8 @@ int32_t fnSaveAs(ObThis* s, uint32_t count) {
   std::optional<FileType> type;
   if (count) type = FileType(call.choice());
   const bool headings = !count || call.boolean();
-  const Encoding encoding = call.more() ? encoding_of(call.choice()) : Encoding::ansi;
+  Encoding encoding = Encoding::ansi;
+  if (call.more()) encoding = encoding_of(call.choice());
   if (call.ready() && name.empty()) name = ask_for_file(call, FileQuestion::save);
   if (!call.ready() || name.empty()) return call.status(false);
   const FileType chosen = type.value_or(type_by_extension(name));

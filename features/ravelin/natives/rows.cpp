@@ -40,7 +40,8 @@ int32_t fnFilteredCount(ObThis* s, uint32_t) { return count_rows(s, Buffer::filt
 int32_t fnzqGetRowId(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t row = call.whole();
-  const Buffer buffer = call.more() ? call.buffer() : Buffer::primary;
+  Buffer buffer = Buffer::primary;
+  if (call.more()) buffer = call.buffer();
   const bool there = call.ready() && call->rows().has(buffer, row);
   call.null = false;
   return call.long_result(there ? call->rows().id(call->rows().slot(buffer, row)) : 0);
@@ -49,7 +50,8 @@ int32_t fnzqGetRowId(ObThis* s, uint32_t count) {
 int32_t fnzqGetRowFromId(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t id = call.whole();
-  const Buffer buffer = call.more() ? call.buffer() : Buffer::primary;
+  Buffer buffer = Buffer::primary;
+  if (call.more()) buffer = call.buffer();
   const int32_t row = call.ready() ? call->rows().row_of_id(buffer, id) : 0;
   call.null = false;
   return call.long_result(row);
