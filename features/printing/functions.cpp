@@ -70,7 +70,8 @@ int32_t print_shape(ObThis* s, uint32_t count, bool oval) {
   JobCall call(s, count);
   const draw::Point at = call.point();
   const draw::Size size = call.size();
-  const draw::Size radii = count > 6 ? call.size() : draw::Size();
+  draw::Size radii;
+  if (count > 6) radii = call.size();
   const int32_t thickness = call.integer();
   if (size.width < 0 || size.height < 0 || thickness < 0) return call.status(false);
   const draw::Size corners = oval ? size : draw::Size{2 * radii.width, 2 * radii.height};
@@ -155,7 +156,8 @@ bool is_text_argument(ObThis* s, uint32_t index) {
 int32_t print_text(ObThis* s, uint32_t count) {
   JobCall call(s, count);
   const bool begins_with_text = count == 2 || (count == 3 && is_text_argument(s, 1));
-  const int32_t before = begins_with_text ? -1 : call.integer();
+  int32_t before = -1;
+  if (!begins_with_text) before = call.integer();
   const Text text = call.text();
   int32_t after = -1;
   if (call.more()) after = call.integer();

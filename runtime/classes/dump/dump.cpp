@@ -197,7 +197,8 @@ class GroupDump : public DumpWriter {
     const ClassPlace place{const_cast<OB_GROUP_DATA*>(&group), const_cast<OB_CLASS_ENTRY*>(&type)};
     for (const FieldFunction& f : ob_field_get_indattr_funcs(place, field)) {
       if (f.kind == FieldFunction::get) text.append(u" get ");
-      else text.append(f.kind == FieldFunction::set ? u" set " : u" through ");
+      else if (f.kind == FieldFunction::set) text.append(u" set ");
+      else text.append(u" through ");
       text.append(f.name);
     }
     return text;
