@@ -281,7 +281,8 @@ int32_t fnPrintText(ObThis* s, uint32_t count) {
   if (call.more()) number = call.integer();
   std::optional<int> font;  // without one, the font that is set
   if (number != -1) font = number;
-  if (!call.ready() || (font && !call->has_font(*font))) return call.value(-1);
+  if (!call.ready()) return call.value(-1);
+  if (font && !call->has_font(*font)) return call.value(-1);
   return call.value(call->write_at(text, at, font));
 }
 

@@ -28,7 +28,8 @@ GlobalSymbol* session_symbol(ObThis* s, OB_GROUP_DATA& group, uint32_t index) {
 }
 
 bool resolve_symbol(ObThis* s, OB_GROUP_DATA& group, GlobalSymbol& symbol) {
-  return symbol.is_resolved() || (ob_resolve_indirect_ref(s, group, symbol) && symbol.is_resolved());
+  if (symbol.is_resolved()) return true;
+  return ob_resolve_indirect_ref(s, group, symbol) && symbol.is_resolved();
 }
 
 namespace {
@@ -283,7 +284,8 @@ bool ob_is_class_member_accessable(int access, MemberAccess user, bool inherited
   if (user == MemberAccess::own && !inherited) return true;
   if (user == MemberAccess::stranger) return false;
   // What is left are descendants, and the class itself with an inherited member.
-  return access == access_protected || (access == access_system && from_system);
+  if (access == access_system) return from_system;
+  return access == access_protected;
 }
 
 // ---- What a group calls the classes of others

@@ -45,7 +45,8 @@ constexpr uint8_t state_replaces_built_in = 16;
 
 // Values that are the place of a constant in the pool of their `group`, also while they live.
 inline bool stays_in_pool(const OBDATA& n) {
-  return is_any_constant(n) || ((n.type == type_cursor || n.type == type_dbproc) && !n.is_array());
+  if (n.type == type_cursor || n.type == type_dbproc) return !n.is_array();
+  return is_any_constant(n);
 }
 
 // First values that only the group which declares them can read: an any may hold a value of its enumerations.

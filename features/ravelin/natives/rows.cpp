@@ -23,7 +23,8 @@ int32_t FN_ZQRowsCopyMove(ObThis* s, uint32_t count, bool move) {
   const StorePtr target = call.other_store();
   const int32_t before = call.whole();
   const Buffer to = call.buffer();
-  return call.status(call.ready() && target && call->copy_rows(first, last, from, *target, before, to, move));
+  if (!call.ready() || !target) return call.status(false);
+  return call.status(call->copy_rows(first, last, from, *target, before, to, move));
 }
 
 }  // namespace
@@ -191,7 +192,8 @@ int32_t fnzqGroupCalc(ObThis* s, uint32_t count) {
 int32_t fnzqShareData(ObThis* s, uint32_t count) {
   Call call(s, count);
   const StorePtr other = call.other_store();
-  return call.status(call.ready() && other && call->share_with(*other));
+  if (!call.ready() || !other) return call.status(false);
+  return call.status(call->share_with(*other));
 }
 
 int32_t fnzqShareDataOff(ObThis* s, uint32_t count) {

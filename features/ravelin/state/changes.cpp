@@ -256,8 +256,9 @@ bool Merge::matters(const Sent& sent) const {
 // Whether the sender has set the item: an UPDATE or INSERT would name it. The key that a database has given to a new
 // row may be taken back.
 bool Merge::wants(const Sent& sent, size_t column) const {
+  if (sent.row.originals[column]) return true;
   const bool has_value = !is_null(sent.row.values[column]) && !columns_[column].automatic;
-  return sent.row.originals[column] || (is_new(sent.row.status) && has_value);
+  return is_new(sent.row.status) && has_value;
 }
 
 // Whether the item is as the sender has set it before.
@@ -270,7 +271,8 @@ bool Merge::by_sender(RowSlot slot, size_t column) const {
 // Nobody has put anything there yet.
 bool Merge::is_untouched(RowSlot slot, size_t column) const {
   const bool awaits_key = columns_[column].automatic && is_null(rows_.get(slot, int(column)));
-  return awaits_key || (is_new(rows_.status(slot)) && !rows_.changed(slot, int(column)));
+  if (awaits_key) return true;
+  return is_new(rows_.status(slot)) && !rows_.changed(slot, int(column));
 }
 
 // Whether the sender has seen our value: it is the original or the new value there. The items of a new row were null at

@@ -151,7 +151,10 @@ const Outcome& OdbcConnection::execute_procedure(std::u16string_view text, std::
   if (token.is(u"execute") || token.is(u"exec")) tokens.next(token);
   const size_t start = token.at;
   size_t end = start + token.text.size();
-  while (tokens.next(token) && token.is(u".") && tokens.next(token)) end = token.at + token.text.size();
+  while (tokens.next(token) && token.is(u".")) {
+    if (!tokens.next(token)) break;
+    end = token.at + token.text.size();
+  }
   const std::u16string_view name = text.substr(start, end - start);
   std::u16string_view arguments = text.substr(std::min(token.at, text.size()));
   const size_t open = token.at;
