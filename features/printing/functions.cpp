@@ -149,7 +149,8 @@ bool is_text_argument(ObThis* s, uint32_t index) {
   const ArgumentList& list = s->call.arguments;
   const auto* node = reinterpret_cast<const OBDATA*>(reinterpret_cast<const char*>(list.nodes) + index * list.stride);
   if (node->is_reference()) node = ot_ref_place(s, *node->ref);
-  return node && (node->type == type_string || node->type == type_character);
+  if (!node) return false;
+  return node->type == type_string || node->type == type_character;
 }
 
 // (job [, tab before], text [, tab after])

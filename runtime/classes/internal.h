@@ -51,7 +51,8 @@ inline bool stays_in_pool(const OBDATA& n) {
 
 // First values that only the group which declares them can read: an any may hold a value of its enumerations.
 inline bool needs_declaring_group(const OBDATA& n) {
-  return stays_in_pool(n) || (n.type == type_any && n.style() == style_constant);
+  const bool is_constant_any = n.type == type_any && n.style() == style_constant;
+  return is_constant_any || stays_in_pool(n);
 }
 
 // Whether two places hold values of one kind, in the same way.

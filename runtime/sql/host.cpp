@@ -219,7 +219,8 @@ bool Compiled::outputs(HostVariables variables, std::vector<OutputVariable>& lis
     const bool indicated = flag & sql_has_indicator;
     OutputVariable& out = list.emplace_back(OutputVariable{take()});
     if (indicated) out.indicator = take();
-    if (!out.variable || (indicated && !out.indicator)) return false;
+    if (!out.variable) return false;
+    if (indicated && !out.indicator) return false;
   }
   return next == variables.size();
 }

@@ -53,7 +53,8 @@ bool add_argument(ObThis* s, Call& call, const OBDATA& argument, const db::Capab
     call.arguments.push_back({{}, database_type(value->array->item_type()), place != nullptr, std::move(items)});
     return true;
   }
-  if (!can_pass(type) || (type == type_blob && !can.blob_arguments)) {
+  const bool is_refused_blob = type == type_blob && !can.blob_arguments;
+  if (is_refused_blob || !can_pass(type)) {
     rt_error(s, err_argument_type, name);
     return false;
   }

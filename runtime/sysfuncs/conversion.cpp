@@ -90,7 +90,8 @@ int32_t fnString(ObThis* s, uint32_t count) {
   bool null_format = false;
   std::u16string_view format;
   if (count > 1) format = ot_get_stringarg(s, null_format);
-  if (null_format || (value.is_null() && count < 2)) ot_set_null_return_val(s, type_string);
+  const bool is_plain_null = value.is_null() && count < 2;  // a format may have a text for null
+  if (null_format || is_plain_null) ot_set_null_return_val(s, type_string);
   else if (value.is_array()) ot_set_return_string(s, {});
   else if (value.is_object() && value.object && hooks.component_text)
     ot_set_return_string(s, hooks.component_text(s, value.object));

@@ -42,6 +42,7 @@ std::vector<std::string> words_of(std::u16string_view command) {
   };
   for (size_t i = 0; i < command.size(); ++i) {
     const char16_t c = command[i];
+    const bool is_blank = c == u' ' || c == u'\t';
     const bool is_escaped_quote = c == u'\\' && i + 1 < command.size() && command[i + 1] == u'"';
     if (is_escaped_quote) {
       word += u'"';
@@ -50,7 +51,7 @@ std::vector<std::string> words_of(std::u16string_view command) {
     } else if (c == u'"') {
       quoted = !quoted;
       has_begun = true;
-    } else if (!quoted && (c == u' ' || c == u'\t')) {
+    } else if (is_blank && !quoted) {
       finish();
     } else {
       word += c;

@@ -72,7 +72,8 @@ std::vector<std::u16string> writable_key(db::Connection& connection, Text statem
                                          std::span<const db::Column> columns, std::u16string& table) {
   const auto first = std::ranges::find_if(columns, [](const db::Column& column) { return !column.table.empty(); });
   const auto elsewhere = [&](const db::Column& column) {
-    return !column.table.empty() && (column.table != first->table || column.owner != first->owner);
+    if (column.table.empty()) return false;
+    return column.table != first->table || column.owner != first->owner;
   };
   std::vector<std::u16string> key;
   if (first == columns.end() || std::ranges::any_of(columns, elsewhere)) return key;

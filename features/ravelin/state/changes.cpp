@@ -339,7 +339,8 @@ void Merge::set_items(const Sent& sent) {
     const bool is_news = is_emptied && is_new(rows_.status(slot)) && !rows_.changed(slot, int(column));
     if (!appends && !is_news && same(value, rows_.get(slot, int(column)))) continue;
     rows_.set(slot, int(column), value, 0);
-    if ((appends || is_news) && is_null(value)) rows_.mark_changed(slot, int(column), value);
+    const bool counts_as_set = appends || is_news;
+    if (counts_as_set && is_null(value)) rows_.mark_changed(slot, int(column), value);
     if (appends) exchange_.authors.erase({rows_.id(slot), int(column)});
     else exchange_.authors[{rows_.id(slot), int(column)}] = sender_;
   }
