@@ -97,7 +97,7 @@ mail::Profile profile_named(const std::u16string& name) {
   const bool has_own = !name.empty() && !ini_section(settings_path(), own_section).empty();
   const std::u16string section = has_own ? own_section : u"mail";
   const auto setting = [&](std::u16string_view key) { return get_setting(section, key, u""); };
-  // A name without a section is that of a user.
+
   std::u16string user = setting(u"user");
   if (!has_own && !name.empty()) user = name;
   const std::u16string authorities = setting(u"cafile");
