@@ -38,6 +38,7 @@ FileRequest::Kind request_kind(const FileQuestion& question) {
   }
 }
 
+// The same question in the words of the desktop's own dialog.
 FileRequest request_for(const FileQuestion& question) {
   FileRequest request{.kind = request_kind(question),
                       .title = to_utf8(question.title),

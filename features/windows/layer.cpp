@@ -168,6 +168,7 @@ void FN_RegisterPart(CtlData& owner, OB_OBJECT_BASE* part, Windows::PartListener
   Windows::of(owner.runtime).add_part(owner, part, listener);
 }
 
+// A script has changed a field of a control, of the application, of a menu, or of an object that belongs to a control.
 void Windows::field_assigned(OB_OBJECT_BASE* object, uint32_t field) {
   if (const Ref<CtlData> record = FN_GetObjectWindowRecord(object)) return record->field_assigned(uint16_t(field));
   if (object == s_->app_info->applicationObject.object) return FN_ApplicationFieldUpdate(s_, object, uint16_t(field));

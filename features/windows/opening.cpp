@@ -213,6 +213,7 @@ void FN_CloseWindow(WindowRecord& w) {
   if (had_focus || owner->widget->focused()) focus_first_tab_stop(*owner);
 }
 
+// All windows hear of the end first; then those that are still there are closed.
 void FN_EndSession(ObThis* s, bool logout) {
   std::vector<Ref<WindowRecord>> windows = Windows::of(s).all();
   std::erase_if(windows, [](const Ref<WindowRecord>& window) { return !window->top_level(); });

@@ -457,6 +457,7 @@ Orphans ob_find_orphan_class(ObThis* s, std::u16string_view library, std::u16str
   return orphans_of(s, *ancestor.group).empty() ? Orphans::own : Orphans::of_ancestor;
 }
 
+// Cuts the orphans from the menu's source and compiles what is left.
 bool ob_nuke_orphan_class(ObThis* s, std::u16string_view library, std::u16string_view entry) {
   ObjectSource source{{std::u16string(library), ob_src_entry_name(entry)}, {}};
   std::vector<std::u16string> orphans;
@@ -465,7 +466,8 @@ bool ob_nuke_orphan_class(ObThis* s, std::u16string_view library, std::u16string
     if (menu.type()) orphans = orphans_of(s, *menu.type().group);
     if (!orphans.empty()) source.text = ob_load_group_source(s, *menu.type().group).source;
   }
-  const CompilerEntries* compiler = source.text.empty() ? nullptr : ob_load_compiler();
+  if (source.text.empty()) return false;
+  const CompilerEntries* compiler = ob_load_compiler();
   if (!compiler) return false;
   source.text = without_types(source.text, compiler->source_blocks(source.text), orphans);
   return ob_compile_sources(s, {&source, 1});

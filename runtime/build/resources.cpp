@@ -99,6 +99,7 @@ void ob_collect_file(ObThis* s, std::u16string_view name, Resources& found) {
   else found.files.emplace_back(name);
 }
 
+// A name that ends in .vqr is a file's; any other is looked for along the library list.
 void ob_collect_data_object(ObThis* s, std::u16string_view name, Resources& found) {
   if (name.empty()) return;
   if (same_name(entry_extension(name), u".vqr")) return ob_collect_file(s, name, found);

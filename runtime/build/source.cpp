@@ -96,6 +96,7 @@ std::u16string_view from_its_heading(std::u16string_view script) { return script
 ObjectText::ObjectText(std::u16string text)
     : text_(std::move(text)), blocks_(ob_load_compiler()->source_blocks(text_)) {}
 
+// `overload` counts the blocks of the same name that come before the wanted one.
 const SourceBlock* ObjectText::find(const SourceKey& key) const {
   uint32_t before = key.overload;
   for (const SourceBlock& block : blocks_) {

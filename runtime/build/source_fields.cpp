@@ -72,6 +72,8 @@ struct Declarator {
 
 const char16_t* end_of(const Tokens& words) { return words.back().data() + words.back().size(); }
 
+// A statement can declare several names: "long a, b = 2". The part of the first reaches to the next name, that of any
+// other begins at the end of the one before.
 std::optional<Declarator> declarator_in(const Statement& parts, std::u16string_view field) {
   if (std::ranges::any_of(parts, &Tokens::empty)) return {};
   const size_t first = first_name(parts[0]);

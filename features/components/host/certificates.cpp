@@ -112,6 +112,7 @@ bool decide(const std::string& subject, int reason) {
   return answer && !answer->is_null() && int32_t(answer->u) == trusted;
 }
 
+// The class must descend from sslcallback. Its object decides which certificates are trusted.
 int32_t set_callback(ObThis* s, std::u16string_view name) {
   const ClassPlace type = ob_find_class(s, ob_get_class_from_name(s, name));
   const ClassPlace wanted = ob_find_class(s, class_handle(s->typedef_group_id, ids::type::sslcallback));
@@ -157,6 +158,7 @@ int32_t set_key(ObThis* s, const std::u16string& value) {
   return usable ? accepted : refused;
 }
 
+// Only a value that has been accepted can be asked for later.
 int32_t set_global_property(ObThis* s, std::u16string_view name, const std::u16string& value) {
   int32_t status = unknown_property;
   if (name == u"callbackimpl") {

@@ -281,6 +281,7 @@ bool Instance::initialize(const Client& client) {
   return made;
 }
 
+// First the object with its destructor event, then the session in which it has lived.
 Instance::~Instance() {
   if (!s_) return;
   guarded(*component, u"destroy KX Component", [this] {

@@ -251,6 +251,7 @@ Server::Server(std::filesystem::path folder, const Limits& limits)
     : repository_(std::move(folder)), limits_(limits), guesses_(std::make_unique<Guesses>()) {}
 Server::~Server() = default;
 
+// From here on clients can log in. A thread ends what they have left behind or don't use any more.
 bool Server::open() {
   manager_ = orb::serve(
       {"IDL:SessionManager/Manager:1.0"},

@@ -339,6 +339,7 @@ bool TabRecord::cycle_pages(bool backward) {
   return true;
 }
 
+// The letter is the underlined one of a page's title.
 bool TabRecord::select_by_letter(char16_t letter) {
   const std::vector<Ref<UserObject>> all = pages();
   for (int32_t i = 0; i < int32_t(all.size()); ++i) {

@@ -29,6 +29,7 @@ std::string uri_of(std::u16string_view address) {
 
 }  // namespace
 
+// The script's own event comes first. A restricted session opens no links.
 int32_t LinkRecord::notified(const ui::Notice& notice, const Message& m) {
   const int32_t result = CtlData::notified(notice, m);
   if (notice.code != button_code::clicked || !live || runtime->restrictions) return result;

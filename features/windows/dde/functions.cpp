@@ -290,6 +290,7 @@ int32_t get_value(Call call, bool command) {
   return tell(call, {now->packet.value});
 }
 
+// From whom the current command or data comes. Empty when something else is being handled.
 int32_t get_origin(Call call, bool command) {
   const Conversations::Current* now = call.talk.current;
   if (!now) return tell(call, {});

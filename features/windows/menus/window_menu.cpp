@@ -97,6 +97,7 @@ Ref<ui::MenuItem> merged_menu(const MenuItemData* own, const Guest& guest) {
 
 }  // namespace
 
+// The frame shows the menu of its active sheet, or its own, with the titles of an embedded document merged into it.
 void FN_MenuShowCurrent(WindowRecord& any) {
   const Ref<WindowRecord> w = frame_of(any);
   if (w->widget->ending()) return;
@@ -112,6 +113,7 @@ void FN_MenuShowCurrent(WindowRecord& any) {
     bar->set_right_to_left(source->widget->right_to_left());
     bar->set_menu(menu);
   }
+
   const bool has_bar = w->frame().menu_bar() != nullptr;
   const bool needs_bar = menu != nullptr;
   if (needs_bar != has_bar && !w->widget->ending()) {

@@ -258,6 +258,7 @@ bool sleep_for_reply(ObRequestQueue& queue, pthread_t from) {
 
 }  // namespace
 
+// Meanwhile only requests are run that come from within the awaited call.
 int32_t ob_wait_for_reply(ObThis* s, RequestPtr& reply, pthread_t from) {
   reply.reset();
   if (!on_owner_thread(s)) return queue_failed;

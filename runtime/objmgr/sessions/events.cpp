@@ -191,6 +191,7 @@ int32_t fnTCTabPostEvent(ObThis* s, uint32_t count) {
   return 1;
 }
 
+// The event runs in each page of the tab; one that has it is enough for success.
 int32_t fnTCTabTriggerEvent(ObThis* s, uint32_t count) {
   const auto requests = requests_for_pages(s, count);
   if (!requests) {
@@ -222,6 +223,7 @@ static const KnownEvent* named_event(ObThis* s, uint32_t count, std::u16string_v
   return find_known_event(s, *object, name);
 }
 
+// The event waits in the queue. The answer tells whether it could be put there.
 int32_t fnPostEvent(ObThis* s, uint32_t count) {
   std::shared_ptr<FN_EventRequest> request;
   Built built = Built::request;

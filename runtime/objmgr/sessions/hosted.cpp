@@ -113,6 +113,7 @@ PluginStatus FN_PluginStart(const PluginOptions& options, Plugin& plugin) {
   return plugin_no_window;
 }
 
+// The window goes first, then the object, then the application with its event `close`.
 void FN_PluginStop(Plugin& plugin) {
   ObThis* const s = plugin.runtime;
   ObThis* const host = rt_get_current_this();

@@ -422,6 +422,7 @@ bool ObProcessMgr::removeShared(std::u16string_view name) {
   return !removed.empty();
 }
 
+// Objects whose sessions have ended are forgotten on the way. `dead` destroys them after the lock is free.
 std::vector<std::pair<std::u16string, std::u16string>> ObProcessMgr::listShared() {
   std::vector<std::pair<std::u16string, std::u16string>> names;
   decltype(shared_) dead;

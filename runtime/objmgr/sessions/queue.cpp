@@ -145,6 +145,8 @@ bool ObRequestQueue::hasRequests(Mode mode) const {
   return has(mode);
 }
 
+// Requests from within a call that this session waits for come first, then synchronous ones, then those of the session
+// itself, then those of others.
 RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   std::lock_guard lock(mutex_);
   if (!has(mode)) return nullptr;
@@ -251,6 +253,7 @@ bool ObRequestQueue::replyReady() const {
   return !waits_.empty() && (waits_.back().reply || waits_.back().aborted);
 }
 
+// Waits lie within each other; the reply is that of the innermost.
 int32_t ObRequestQueue::takeReply(RequestPtr& reply) {
   std::lock_guard lock(mutex_);
   if (waits_.empty()) return queue_failed;

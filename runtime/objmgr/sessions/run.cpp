@@ -428,7 +428,8 @@ int32_t FN_RunWindow(ObThis* s, const ApplicationRun& run, std::u16string_view w
     do {
       if (!FN_CreateApplicationObject(s, type)) break;
       s->app_info->suspended = suspend;
-      result = open_alone(s, window_class) ? 1 : -1;
+      const bool opened = open_alone(s, window_class);
+      result = opened ? 1 : -1;
       run_until_idle_or_closed(s);
     } while (s->app_info->restart);
     FN_CloseApplication(s, false);
