@@ -56,7 +56,8 @@ void end_application(ObThis* s, bool logout) {
 
 void end_applications(bool logout) {
   std::vector<ObThis*> applications;
-  if (ObThis* const s = rt_get_current_this(); s && s->app_info) applications.push_back(s);  // it may have but a box
+  ObThis* const current = rt_get_current_this();
+  if (current && current->app_info) applications.push_back(current);  // it may show only a message box
   for (const Ref<ui::Widget>& window : ui::desktop().windows()) {
     const Ref<CtlData> record = FN_GetWindowRecord(window.get());
     if (!record) continue;

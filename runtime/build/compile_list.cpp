@@ -255,7 +255,8 @@ class Hierarchy {
 uint32_t Hierarchy::add(const ClassPlace& type) {
   if (!type || type.is_system()) return HierarchyEntry::no_parent;
   const OB_CLASS_HNDL handle = type.handle();
-  if (const auto known = places_.find(handle); known != places_.end()) return known->second;
+  const auto known = places_.find(handle);
+  if (known != places_.end()) return known->second;
   const std::u16string name(type.name());
   const uint32_t parent = add(ob_get_parent_class(s_, type));
   result.push_back({name, handle, parent});

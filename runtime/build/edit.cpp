@@ -86,7 +86,8 @@ std::u16string binary_entry(std::u16string_view entry) { return std::u16string(o
 
 // The entries that a copy has brought along, else those in the group's library.
 Belongings ob_load_group_source(ObThis* s, const OB_GROUP_DATA& group) {
-  if (const auto own = s->liblist->belongings.find(group.id); own != s->liblist->belongings.end()) return own->second;
+  const auto own = s->liblist->belongings.find(group.id);
+  if (own != s->liblist->belongings.end()) return own->second;
   const std::vector<uint8_t> bytes = ob_read_beside(s, group.id, ob_src_entry_name(group.entry_name));
   std::u16string text(bytes.size() / sizeof(char16_t), u'\0');
   if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * sizeof(char16_t));

@@ -211,11 +211,12 @@ int32_t KXSSLSP_GetGlobalProperty(ObThis* s, uint32_t) {
   std::vector<std::u16string> found;
   {
     const std::lock_guard lock(mutex);
-    if (const auto at = properties.find(name); at != properties.end()) found.push_back(at->second);
+    const auto at = properties.find(name);
+    if (at != properties.end()) found.push_back(at->second);
   }
   assign_texts(s, values, found);
-  const bool known = name == u"authority" || name == u"callbackimpl" || name == u"key" || name == u"subject";
-  if (!known) return answer(s, node_long(unknown_property));
+  constexpr std::u16string_view all[] = {u"authority", u"callbackimpl", u"key", u"subject"};
+  if (!std::ranges::count(all, name)) return answer(s, node_long(unknown_property));
   return answer(s, node_long(found.empty() ? wrong_value : accepted));
 }
 

@@ -109,7 +109,9 @@ class OwnTransactions final : public Service {
   std::shared_ptr<Transaction> take() {
     std::shared_ptr<Transaction>& current = current_transaction();
     if (!current || current->begun_by != &self_) return nullptr;
-    return std::exchange(current, {});
+    std::shared_ptr<Transaction> taken;
+    taken.swap(current);
+    return taken;
   }
   static int16_t why_not() { return current_transaction() ? failed : no_transaction; }
 
@@ -151,7 +153,9 @@ class ClientService final : public Service {
   uint32_t suspend() override {
     const std::shared_ptr<VekSession> link = link_.lock();
     if (!link) return 0;
-    return std::exchange(link->transaction, 0);
+    const uint32_t handle = link->transaction;
+    link->transaction = 0;
+    return handle;
   }
   int16_t resume(uint32_t handle) override {
     const std::shared_ptr<VekSession> link = link_.lock();

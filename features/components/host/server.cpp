@@ -156,7 +156,8 @@ struct Server::Seat {
 
   std::shared_ptr<Instance> replace(std::shared_ptr<Instance> next) {
     const std::lock_guard lock(replacing);
-    return std::exchange(instance, std::move(next));
+    instance.swap(next);
+    return next;
   }
   void halt() {
     const std::lock_guard lock(replacing);

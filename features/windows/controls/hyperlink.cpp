@@ -19,7 +19,8 @@ std::string uri_of(std::u16string_view address) {
   std::string text = to_utf8(address);
   if (address.empty() || only_shows(address)) return text;
   std::error_code error;
-  if (const auto path = full_path(address); path && std::filesystem::is_regular_file(*path, error)) text = *path;
+  const auto path = full_path(address);
+  if (path && std::filesystem::is_regular_file(*path, error)) text = *path;
   if (text[0] == '/') return file_uri(text);
   const size_t end_of_word = text.find_first_of(":/.");
   const bool has_scheme = end_of_word != text.npos && text[end_of_word] == ':';

@@ -185,7 +185,8 @@ int32_t fnInkEditGetModified(ObThis* s, uint32_t) {
 int32_t fnInkEditSetModified(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const bool on = arguments.boolean();
-  if (const auto c = current_record(s); c && !arguments.null) c->was_modified = on;
+  const auto c = current_record(s);
+  if (c && !arguments.null) c->was_modified = on;
   return 1;
 }
 

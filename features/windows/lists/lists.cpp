@@ -35,7 +35,11 @@ bool NamedPictures::remove(int32_t number) {
   return true;
 }
 
-bool NamedPictures::clear() { return !std::exchange(list_.pictures, {}).empty(); }
+bool NamedPictures::clear() {
+  const bool had_some = !list_.pictures.empty();
+  list_.pictures.clear();
+  return had_some;
+}
 
 // ---- Records
 

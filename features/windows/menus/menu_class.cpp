@@ -105,7 +105,8 @@ int32_t fnPopMenu(ObThis* s, uint32_t) {
   const int16_t x = arguments.integer();
   const int16_t y = arguments.integer();
   if (arguments.null) return arguments.answer(node_integer(-1));
-  if (const ScriptArray* items = ob_get_array_field(object, f::item); !items || !items->count) {
+  const ScriptArray* const items = ob_get_array_field(object, f::item);
+  if (!items || !items->count) {
     rt_error(s, err_null_object);
     return 0;
   }

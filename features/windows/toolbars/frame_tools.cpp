@@ -150,8 +150,8 @@ bool FN_ToolBarFrameCommand(WindowRecord& w, const Message& m) {
   OB_OBJECT_BASE* const application = w.runtime->app_info->applicationObject.object;
   if (notice == BarNotice::text_mode && application) ob_set_field(application, app::toolbartext, node_boolean(value));
   if (notice == BarNotice::tips_mode && application) ob_set_field(application, app::toolbartips, node_boolean(value));
-  if (const Ref<ToolGroup> group = w.tools->group(value); group && notice <= BarNotice::floating)
-    FN_ToolBarReportMoved(w, *group);
+  const Ref<ToolGroup> group = w.tools->group(value);
+  if (group && notice <= BarNotice::floating) FN_ToolBarReportMoved(w, *group);
   return true;
 }
 

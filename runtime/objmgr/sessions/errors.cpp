@@ -232,8 +232,8 @@ ErrorStruct describe_own_exception(ObThis* s, OB_OBJECT_BASE* exception) {
   ErrorStruct e = rt_fill_error_struct(s, err_not_handled, message_text(err_not_handled));
   if (!exception) return e;
   std::u16string what(exception->getClassName());
-  if (const std::u16string_view text = ob_get_string_field(exception, ids::runtimeerror::text); !text.empty())
-    what.append(u": ").append(text);
+  const std::u16string_view text = ob_get_string_field(exception, ids::runtimeerror::text);
+  if (!text.empty()) what.append(u": ").append(text);
   const std::optional<CodePlace> thrown = place_of_throw(s, exception);
   if (thrown) fill_place(s, e, thrown);
   e.details = with_place(what, thrown, s->engine.thrown.line);

@@ -418,7 +418,8 @@ bool ObProcessMgr::addShared(std::u16string_view name, std::u16string_view class
 bool ObProcessMgr::removeShared(std::u16string_view name) {
   decltype(shared_)::node_type removed;
   std::lock_guard lock(mutex_);
-  if (const auto found = shared_.find(name); found != shared_.end()) removed = shared_.extract(found);
+  const auto found = shared_.find(name);
+  if (found != shared_.end()) removed = shared_.extract(found);
   return !removed.empty();
 }
 

@@ -44,9 +44,10 @@ void rt_init() {
   // A zone whose file can't be opened at first use would be UTC for good.
   static std::once_flag zone_read;
   std::call_once(zone_read, ::tzset);
-  if (const std::string page = to_utf8(get_setting(u"intl", u"sCodePage", {})); !page.empty()) {
-    if (set_ansi_code_page(page)) return;
-    std::fprintf(stderr, "The settings name a code page that doesn't exist: %s\n", page.c_str());
+  const std::string given = to_utf8(get_setting(u"intl", u"sCodePage", {}));
+  if (!given.empty()) {
+    if (set_ansi_code_page(given)) return;
+    std::fprintf(stderr, "The settings name a code page that doesn't exist: %s\n", given.c_str());
   }
   const char* const wanted = std::getenv("KX_DEFAULT_LOCALE");
   if (!wanted || !same_name(to_utf16(wanted), u"system")) return;
@@ -373,7 +374,8 @@ void end_hosted_run(ObThis* s) {
   const MemoryEmergency emergency;
   ob_destroy_process_mgr(s);
   FN_RtSuspend(s, false);
-  if (AppInfo* const app = s->app_info.get(); app && app->hostClass) {
+  AppInfo* const app = s->app_info.get();
+  if (app && app->hostClass) {
     rt_set_class_handle(s, *std::exchange(app->hostClass, {}), app->hostObject.object);
     release(s, app->hostObject);
   }
@@ -412,7 +414,8 @@ bool open_alone(ObThis* s, std::u16string_view window_class) {
   if (!window) return false;
   if (ob_get_obinst_system_class(s, window) == ids::type::window) {
     fill_own_variable(s, window, window_class);
-    if (OBDATA* kind = window->getFieldRef(ids::window::windowtype); kind->u == child) kind->u = popup;
+    OBDATA* const kind = window->getFieldRef(ids::window::windowtype);
+    if (kind->u == child) kind->u = popup;
     if (desktop->open_window(s, window, 0) == 1) return true;
   }
   if (kept.value.object) window->destroy(true);
