@@ -93,7 +93,8 @@ Windows& Windows::of(ObThis* s) {
 
 bool Windows::end_with_user(ObThis* s) {
   ObThis* const root = s ? ob_root_session(s) : nullptr;
-  if (!root || !root->app_info || !s->app_info) return false;
+  if (!root || !root->app_info) return false;
+  if (!s->app_info) return false;
   ui::desktop().end_applications = end_applications;
   if (!root->app_info->hosted) ui::desktop().join_session();
   return !root->app_info->hosted;

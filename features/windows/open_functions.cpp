@@ -59,7 +59,8 @@ OpenRequest::OpenRequest(ObThis* s, uint32_t count, bool with_parameter)
 // makes its window; without one the object is destroyed again.
 int16_t OpenRequest::run(void (*raise)(WindowRecord&), const std::function<int32_t(OB_OBJECT_BASE*)>& open) {
   const OBDATA* const place = variable_ ? ot_ref_place(s_, *variable_) : nullptr;
-  if (!place || arguments.null || !s_->app_info) return -1;
+  if (!place || arguments.null) return -1;
+  if (!s_->app_info) return -1;
   const Ref<WindowRecord> shown = FN_GetScriptWindow(place->object);
   if (place->object && !shown) return -1;
   if (parent_missing_) {

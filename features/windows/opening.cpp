@@ -66,7 +66,8 @@ void run_close_events(WindowRecord& w) {
 
 bool can_come_forward(const ui::Widget& top) {
   const auto* const window = dynamic_cast<const ui::Window*>(&top);
-  if (!window || !top.visible() || !top.enabled()) return false;
+  if (!window) return false;
+  if (!top.visible() || !top.enabled()) return false;
   return window->state() != ui::Window::State::minimized;
 }
 
@@ -208,7 +209,8 @@ void FN_CloseWindow(WindowRecord& w) {
 
   const bool had_focus = has_focus_within(w);
   w.widget->end();
-  if (w.kind != WindowKind::child || !owner || !owner->live) return;
+  if (w.kind != WindowKind::child || !owner) return;
+  if (!owner->live) return;
   // The focus may also have come back to it from a popup of its own, on the way out.
   if (had_focus || owner->widget->focused()) focus_first_tab_stop(*owner);
 }

@@ -81,7 +81,8 @@ int32_t send_to_parent(const CtlData& c, const Message& m) {
 // Simple notices have their code in the message's words; others come attached to the message.
 int32_t FN_ControlCommand(const Message& m) {
   const Ref<CtlData> c = FN_GetWindowRecord(uint32_t(m.lparam));
-  if (!c || !c->live || !c->obj()) return 0;
+  if (!c || !c->live) return 0;
+  if (!c->obj()) return 0;
   if (m.message == WM_NOTIFY) {
     const auto* notice = m.attached<ui::Notice>();
     if (!notice) return 0;

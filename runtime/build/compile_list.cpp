@@ -128,7 +128,8 @@ void CompilePlanner::look_at_ancestors(Node& node) {
   bool changed = false;
   bool missing = false;
   for (const GlobalSymbol& symbol : node.group->globals) {
-    if (symbol.kind() != GlobalSymbol::type || !symbol.is_reference() || symbol.level() != 0) continue;
+    if (symbol.kind() != GlobalSymbol::type || !symbol.is_reference()) continue;
+    if (symbol.level() != 0) continue;
     const std::u16string_view name = node.group->constants.text(symbol.name);
     Node* const ancestor = find(name);
     if (!ancestor) {

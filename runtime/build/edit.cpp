@@ -239,7 +239,8 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
   const std::u16string source = ob_src_entry_name(entry);
   const std::u16string new_entry = std::u16string(name).append(entry_extension(entry));
   const OB_GROUP_DATA* const data = ob_group_data_srch(s, group);
-  if (!data || same_name(old, name) || ob_find_class(s, name)) return Renaming::name_in_use;
+  if (!data || same_name(old, name)) return Renaming::name_in_use;
+  if (ob_find_class(s, name)) return Renaming::name_in_use;
 
   // All sources that mention the object. One that has the new name already would mean something else by it.
   std::vector<ObjectSource> sources;

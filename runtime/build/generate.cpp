@@ -187,10 +187,12 @@ namespace {
 
 // Whether a class can have this name in a source.
 bool is_name(std::u16string_view name) {
-  if (name.empty() || is_digit(name[0]) || name[0] == u'-') return false;
+  if (name.empty()) return false;
+  if (is_digit(name[0]) || name[0] == u'-') return false;
   return std::ranges::all_of(name, [](char16_t c) {
     const char16_t letter = c | 32;
-    if (c >= 128 || is_digit(c) || (letter >= u'a' && letter <= u'z')) return true;
+    if (c >= 128 || is_digit(c)) return true;
+    if (letter >= u'a' && letter <= u'z') return true;
     return std::u16string_view(u"_#%$-").find(c) != std::u16string_view::npos;
   });
 }

@@ -78,7 +78,8 @@ std::optional<OBDATA> ask(std::u16string_view function, CallArguments arguments)
       class_name = callback->class_name;
     }
   }
-  if (!s || rt_get_current_this() != s || s->engine.pending_exception) return {};  // another thread's can't be asked
+  if (!s || rt_get_current_this() != s) return {};  // another thread's can't be asked
+  if (s->engine.pending_exception) return {};
   const RtLevelGuard level(s);
   const KeptValue object(s, rt_create_obinst(s, class_name));
   std::optional<OBDATA> answer;
@@ -94,7 +95,8 @@ std::optional<OBDATA> ask(std::u16string_view function, CallArguments arguments)
 
 std::optional<std::u16string> ask_for_text(std::u16string_view function, CallArguments arguments) {
   std::optional<OBDATA> answer = ask(function, std::move(arguments));
-  if (!answer || answer->is_null() || answer->type != type_string) return {};
+  if (!answer || answer->is_null()) return {};
+  if (answer->type != type_string) return {};
   const std::u16string text(text_of(*answer));
   ot_free_out_node(rt_get_current_this(), *answer);
   return text;

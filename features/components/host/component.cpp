@@ -571,7 +571,8 @@ void Instance::end_transaction(orb::Stream& stream) {
 
 std::shared_ptr<Transaction> Instance::waits_for() const {
   std::shared_ptr<Transaction> joined = joined_.lock();
-  if (!joined || joined == transaction_ || joined->has_ended()) return nullptr;
+  if (!joined || joined == transaction_) return nullptr;
+  if (joined->has_ended()) return nullptr;
   return joined;
 }
 

@@ -33,7 +33,8 @@ std::string uri_of(std::u16string_view address) {
 // The script's own event comes first. A restricted session opens no links.
 int32_t LinkRecord::notified(const ui::Notice& notice, const Message& m) {
   const int32_t result = CtlData::notified(notice, m);
-  if (notice.code != button_code::clicked || !live || runtime->restrictions) return result;
+  if (notice.code != button_code::clicked || !live) return result;
+  if (runtime->restrictions) return result;
   const std::string uri = uri_of(text(url_field_));
   if (uri.empty()) return result;
   display::Display* const display = ui::desktop().display();

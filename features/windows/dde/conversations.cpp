@@ -206,7 +206,8 @@ bool Conversations::is_served(uint32_t window, uint32_t partner, Kind kind, cons
   if (kind == WM_DDE_DATA) return !(packet.flags & Packet::response);  // else it has come too late
   if (kind == WM_DDE_EXECUTE) return conversation || packet.peer.empty();
   const auto service = services.find(window);
-  if (!conversation || service == services.end() || service->second.names != conversation->names) return false;
+  if (!conversation || service == services.end()) return false;
+  if (service->second.names != conversation->names) return false;
   const std::vector<std::u16string>& items = service->second.items;
   if (!items.empty() && !names_item(items, packet.item)) return false;
   return kind == WM_DDE_UNADVISE || packet.format == CF_TEXT || packet.format == CF_UNICODETEXT;

@@ -254,7 +254,8 @@ int32_t set_data(Call call) {
   Packet packet = packet_of({}, call.text());
   if (!call.more()) {
     const Conversations::Current* now = call.talk.current;
-    if (call.null || !now || now->kind == WM_DDE_EXECUTE) return call.result(-1);
+    if (call.null || !now) return call.result(-1);
+    if (now->kind == WM_DDE_EXECUTE) return call.result(-1);
     packet.item = now->packet.item;
     if (now->kind == WM_DDE_REQUEST) {
       packet.format = now->packet.format;

@@ -130,7 +130,8 @@ int32_t fnChangeMenu(ObThis* s, uint32_t count) {
   if (arguments.more()) position = arguments.integer();
   const bool built_in = !variable || variable->type == ids::type::menu || variable->type == ids::type::menucascade;
   const bool may_change = w && can_carry_menu(*w) && !MenuRegistry::of(s).popup_opening;
-  if (arguments.null || built_in || !may_change) return arguments.answer(node_integer(-1));
+  if (arguments.null || built_in) return arguments.answer(node_integer(-1));
+  if (!may_change) return arguments.answer(node_integer(-1));
   OB_OBJECT_BASE* const menu = ot_create_obinst_at_lval(s, variable);
   if (!menu) return 0;
   FN_WindowChangeMenu(*w, menu, position - 1);

@@ -42,7 +42,8 @@ class PopupOpening {
 int32_t run_item_event(WindowRecord& w, const Ref<MenuItemData>& item, const Message& m) {
   const std::u16string help = item ? item->string(f::microhelp) : u"";
   if (m.message == WM_MENUSELECT) FN_SetMicroHelp(w, help);
-  if (!item || !item->obj() || item->parent.expired()) return 0;
+  if (!item || !item->obj()) return 0;
+  if (item->parent.expired()) return 0;
   const PopupOpening opening(MenuRegistry::of(w.runtime), m.message == WM_INITMENUPOPUP);
   const uint16_t slot = m.message == WM_MENUSELECT ? f::event::selected : f::event::clicked;
   if (w.live) FN_TriggerVtableEvent(w.runtime, item->obj(), slot);

@@ -176,7 +176,8 @@ void FN_WindowChangeMenu(WindowRecord& w, OB_OBJECT_BASE* menu, std::optional<in
 void FN_FieldSetMenuName(CtlData& c, const Field&) {
   auto& w = static_cast<WindowRecord&>(c);
   const bool has_sheets_around = w.kind == WindowKind::frame || w.kind == WindowKind::sheet;
-  if (!w.menu || names_a_menu(w) || has_sheets_around) return FN_FieldNotSupported(w.runtime, w.obj(), f::menuname);
+  const bool can_lose_menu = w.menu && !has_sheets_around;
+  if (names_a_menu(w) || !can_lose_menu) return FN_FieldNotSupported(w.runtime, w.obj(), f::menuname);
   w.store_text(f::menuname, u"");
   const Ref<MenuItemData> menu = std::exchange(w.menu, nullptr);
   FN_MenuShowCurrent(w);

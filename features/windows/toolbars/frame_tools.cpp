@@ -51,7 +51,8 @@ void make_set(WindowRecord& frame) {
   set->reserve.bottom = frame.bottom_reserve;
   set->room_changed = [weak = std::weak_ptr(frame.self())] {
     const Ref<WindowRecord> w = weak.lock();
-    if (!w || !w->opened || !w->tools) return;
+    if (!w || !w->opened) return;
+    if (!w->tools) return;
     if (!w->tools->moves_client) w->trigger(kxm_size, Message{});  // its script places the client
   };
   OB_OBJECT_BASE* const application = frame.runtime->app_info->applicationObject.object;
@@ -127,7 +128,8 @@ void FN_ToolBarReportMoved(WindowRecord& frame, const ToolGroup& moved) {
   if (!frame.tools) return;
   for (const Ref<ToolGroup>& group : frame.tools->groups()) {
     const Ref<CtlData> owner = FN_GetWindowRecord(group->owner);
-    if (group->place != moved.place || group->slot != 0 || !owner) continue;
+    if (group->place != moved.place || group->slot != 0) continue;
+    if (!owner) continue;
     const ui::Rect floating = in_units(place.floating);
     owner->store_number(f::toolbarx, floating.x);
     owner->store_number(f::toolbary, floating.y);

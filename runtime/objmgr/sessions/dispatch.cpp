@@ -43,7 +43,8 @@ bool is_stranded(ObThis* s) {
   if (!any_window_open(s) || s->app_info->windows->has_user()) return false;
   if (MessageQueue::of_thread()->has_timers()) return false;
   const bool has_host = s->app_info->helperWindow || s->plugin;
-  if (s->app_info->listeners || has_host || s->on_own_thread) return false;
+  if (s->app_info->listeners || has_host) return false;
+  if (s->on_own_thread) return false;
   return !ob_get_process_mgr(s).hasSessions();
 }
 

@@ -146,7 +146,8 @@ enum class Built { request, null, unknown };
 Built fnBuildEventRequest(ObThis* s, uint32_t count, std::shared_ptr<FN_EventRequest>& request) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const OBDATA* event = ot_get_next_evaled_arg(s);
-  if (!object || !event || event->is_null()) return Built::null;
+  if (!object || !event) return Built::null;
+  if (event->is_null()) return Built::null;
   request = std::make_shared<FN_EventRequest>(s, object);
   if (count >= 2) {
     bool null = false;
@@ -217,7 +218,8 @@ static const KnownEvent* named_event(ObThis* s, uint32_t count, std::u16string_v
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const OBDATA* event = count == 1 ? ot_get_next_evaled_arg(s) : nullptr;
   s->call.arguments.next = 0;
-  if (!object || !event || FN_RtSuspended(s)) return nullptr;
+  if (!object || !event) return nullptr;
+  if (FN_RtSuspended(s)) return nullptr;
   if (event->is_null() || event->type != type_string) return nullptr;
   name = text_of(*event);
   return find_known_event(s, *object, name);

@@ -226,7 +226,8 @@ void ObSession::lookAtObject() {
 }
 
 bool ObSession::isDone() const {
-  if (purpose_ == own_run || awaited_ || rt_nesting_level(own_)) return false;
+  if (purpose_ == own_run || awaited_) return false;
+  if (rt_nesting_level(own_)) return false;
   if (own_->engine.halt_flag()) return true;
   const bool has_work = own_->request_queue->hasRequests(ObRequestQueue::everything);
   return purpose_ == its_objects && wrappers_.empty() && !has_work;

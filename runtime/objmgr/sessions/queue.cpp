@@ -99,7 +99,8 @@ void ObRequestQueue::signal() {
 }
 
 void ObRequestQueue::notify() {
-  if (in_own_loop_ || !notify_ || notify_pending_) return;
+  if (in_own_loop_ || !notify_) return;
+  if (notify_pending_) return;
   notify_pending_ = true;
   notify_->post_call([](void* queue) { static_cast<ObRequestQueue*>(queue)->onNotify(); }, this);
 }
@@ -298,7 +299,8 @@ bool ObRequestQueue::letIn(const RequestId& caller) {
 
 bool ObRequestQueue::isStuck() const {
   std::lock_guard lock(mutex_);
-  if (closed_ || has(nested) || waits_.empty()) return false;
+  if (closed_ || has(nested)) return false;
+  if (waits_.empty()) return false;
   return !waits_.back().reply && !waits_.back().aborted;
 }
 
