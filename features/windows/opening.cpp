@@ -159,7 +159,8 @@ void bring_to_top(WindowRecord& w) {
   const Ref<ui::MdiClient> client = w.frame().sheet_of();
   if (client && w.widget->visible()) return client->activate(w.frame());
   w.widget->place_behind(nullptr);
-  if (w.top_level() && w.widget->visible() && !w.minimized()) ui::desktop().activate(*w.widget);
+  const bool is_seen = w.widget->visible() && !w.minimized();
+  if (w.top_level() && is_seen) ui::desktop().activate(*w.widget);
 }
 
 void FN_ShowOpenedWindow(WindowRecord& w) {

@@ -129,7 +129,8 @@ const Notification* notification_of(const CtlData& c, SystemEvent event) {
 constexpr const char* files_type = "text/uri-list";
 
 bool CtlData::wants(const ui::Cargo& cargo) const {
-  return live && !cargo.source && cargo.has(files_type) && has_script(kxm_dropfiles);
+  if (!live || cargo.source) return false;
+  return cargo.has(files_type) && has_script(kxm_dropfiles);
 }
 
 // The files stay where they are: nobody who drops one into a document wants to lose it.

@@ -148,8 +148,10 @@ void CompilePlanner::look_at_ancestors(Node& node) {
 
 // The application with whose variables the object was compiled. If that one is edited or gone, it is the chosen one.
 CompilePlanner::Node* CompilePlanner::application_of(const Node& user) {
-  for (Node& node : nodes_)
-    if (node.entry.ends_with(u".apl") && node.group && ob_knows(*user.group, *node.group)) return &node;
+  for (Node& node : nodes_) {
+    if (!node.entry.ends_with(u".apl") || !node.group) continue;
+    if (ob_knows(*user.group, *node.group)) return &node;
+  }
   return find(object_name(library_list(s_).appl_entry));
 }
 

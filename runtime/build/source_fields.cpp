@@ -25,8 +25,8 @@ std::vector<Statement> statements_of(std::u16string_view text) {
     const std::u16string_view token = text.substr(0, token_length(text));
     text.remove_prefix(token.size());
     const char16_t c = token[0];
-    if (c == u'(' || c == u'[' || c == u'{') ++depth;
-    if (c == u')' || c == u']' || c == u'}') --depth;
+    if (std::u16string_view(u"([{").find(c) != text.npos) ++depth;
+    if (std::u16string_view(u")]}").find(c) != text.npos) --depth;
     const bool ends_line = c == u'\n' || token.starts_with(u"//");
     if (c == u'&') {
       goes_on = true;

@@ -56,7 +56,8 @@ class InkEditRecord : public InkRecord {
   // Enter and letters are the text's, not the window's.
   int32_t procedure(const Message& m) override {
     const bool is_enter = m.message == WM_KEYDOWN && m.wparam == ui::key_enter;
-    if (m.message == WM_CHAR && m.wparam == ui::key_tab && !ui::desktop().modifiers().control) return 0;
+    const bool is_tab = m.message == WM_CHAR && m.wparam == ui::key_tab;
+    if (is_tab && !ui::desktop().modifiers().control) return 0;
     if (m.message == WM_CHAR || is_enter) return dispatch(m);
     return InkRecord::procedure(m);
   }

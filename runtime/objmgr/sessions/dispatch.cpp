@@ -60,7 +60,8 @@ int32_t FN_DispatchHandler::pumpOneMessage(bool& got_message, bool& stop) {
   const bool is_host_stop = stop_on_user_ && !m.window && m.message == WM_USER;
   stop = m.message == WM_QUIT || is_host_stop;
   if (stop) return queue_done;
-  if (app && app->idleTimerOn && is_activity(m)) app->idleClock = queue.ticks();
+  const bool counts_idle_time = app && app->idleTimerOn;
+  if (counts_idle_time && is_activity(m)) app->idleClock = queue.ticks();
   if (!app || !FN_PreTranslateMessage(session, m)) dispatch_message(m);
   return queue_done;
 }

@@ -257,9 +257,11 @@ static bool runs_events(const ObThis* s) {
 }
 
 const KnownEvent* event_to_call(ObThis* s, OB_OBJECT_BASE& object, const OBDATA& name) {
-  if (name.type != type_string || name.is_array() || name.is_reference() || name.is_null()) return nullptr;
+  if (name.type != type_string || name.is_null()) return nullptr;
+  if (name.is_array() || name.is_reference()) return nullptr;
   if (!runs_events(s) || FN_RtSuspended(s)) return nullptr;
-  if (s->app_info && s->app_info->windows && s->app_info->windows->window_around(&object)) return nullptr;
+  const bool has_windows = s->app_info && s->app_info->windows;
+  if (has_windows && s->app_info->windows->window_around(&object)) return nullptr;
   return find_known_event(s, object, text_of(name));
 }
 

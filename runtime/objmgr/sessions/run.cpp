@@ -280,7 +280,8 @@ void FN_FreeAppInfo(ObThis* s) {
 // The event `close` may halt the application once more, which changes nothing.
 int32_t ot_halt(ObThis* s, bool run_close_event) {
   EngineState& engine = s->engine;
-  if (engine.halting || (engine.halt_flag() && engine.skip_close_event)) return 0;
+  if (engine.halting) return 0;
+  if (engine.halt_flag() && engine.skip_close_event) return 0;
   engine.halting = true;
   FN_RtTerminate(s, true);
   if (run_close_event && s->appl_object.object) {
@@ -337,7 +338,8 @@ void run_until_idle_or_closed(ObThis* s) {
 
 // To be asked when the last destructor has run.
 int32_t exit_value(const ObThis* s, int32_t value) {
-  if (s->ended_by_error || (s->error_signalled && !value)) return 1;
+  if (s->ended_by_error) return 1;
+  if (s->error_signalled && value == 0) return 1;
   return value;
 }
 
