@@ -231,8 +231,8 @@ void Completion::compile(const Block& block, Setting& setting) {
   const uint8_t uses = setting.expression->uses;
   if (uses & Expression::uses_selection) d_.watches_selection_ = true;
   const bool decides_on_rows = attribute.form == Attribute::sort || attribute.path == u"filter";
-  const bool needs_rows =
-      uses & (Expression::uses_sums | Expression::uses_pages);  // that are sorted and filtered already
+  // Sums and pages exist only once the rows are sorted and filtered.
+  const bool needs_rows = uses & (Expression::uses_sums | Expression::uses_pages);
   if (decides_on_rows && needs_rows) mistake(setting.at, u"sums and pages can't stand in a filter or sort");
   if (attribute.path == u"values.from") require(*setting.expression, type_double, setting.at);
   if (setting.computed) check_formula_type(block, setting);

@@ -226,7 +226,7 @@ int32_t fnSetValue(ObThis* s, uint32_t count) {
     Block choice{Kind::choice};
     const size_t equals = entry.find(u'=');
     choice.set(u"value", std::u16string(entry.substr(0, equals)));
-    choice.set(u"label", std::u16string(entry.substr(equals + 1)));  // without a sign, all is both
+    choice.set(u"label", std::u16string(entry.substr(equals + 1)));  // without "=", the text is both
     choices.resize(std::max(choices.size(), size_t(index)), choice);
     choices[size_t(index - 1)] = choice;
   }));

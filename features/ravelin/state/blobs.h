@@ -28,7 +28,6 @@ class BlobWriter {
 struct DamagedBlob {};
 
 // Reads the parts in the order in which they were written.
-
 class BlobReader {
  public:
   BlobReader(db::Bytes, BlobKind);

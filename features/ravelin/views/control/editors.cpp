@@ -318,8 +318,9 @@ void Viewer::choose_from(const Choices& all, size_t index) {
   const StorePtr store = store_;
   if (!shows(store)) return;
   const int32_t row = int32_t(index) + 1;
-  const StorePtr child = store->child(store->current_column());
-  if (child && child->row_id(row)) child->set_current(row, child->current_column());
+  if (const StorePtr child = store->child(store->current_column())) {  // not held while choose() runs scripts
+    if (child->row_id(row)) child->set_current(row, child->current_column());
+  }
   choose(all[index].first);
 }
 

@@ -126,7 +126,6 @@ void Viewer::reveal_current(Composer& composer, Viewport& port) {
 }
 
 // No pane scrolls beyond the width, and the second one not back into what the first one shows.
-
 void Viewer::limit_scrolling(int32_t width) {
   for (int pane = 0; pane < panes(); ++pane) {
     const int32_t most = std::max(width - pane_area(pane).width, pane ? pane_area(0).width : 0);

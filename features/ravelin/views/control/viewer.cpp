@@ -233,8 +233,10 @@ void Viewer::restyled() {
 int32_t Viewer::raise(SystemEvent event, std::vector<OBDATA> arguments) {
   const Ref<CtlData> record = FN_GetWindowRecord(this);
   if (!record) return 0;
-  const StorePtr store = store_;
-  if (store && record->live) return store->raise(event, std::move(arguments));
+  if (store_ && record->live) {
+    const StorePtr store = store_;  // the script may put another in its place
+    return store->raise(event, std::move(arguments));
+  }
   return record->trigger(event, std::move(arguments)).value_or(0);
 }
 

@@ -175,8 +175,8 @@ std::shared_ptr<const Pagination> Report::pagination() {
     if (at.spot == flow.end()) break;
   }
   add_further_sheets(flow, *pages);
-  const bool holds =
-      version == store_.data_version() && !store_.stopped();  // no script has changed the store meanwhile
+  // The pages are kept unless a script has changed the store meanwhile.
+  const bool holds = version == store_.data_version() && !store_.stopped();
   if (holds) pagination_ = pages;
   return pages;
 }
