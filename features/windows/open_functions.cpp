@@ -55,9 +55,12 @@ OpenRequest::OpenRequest(ObThis* s, uint32_t count, bool with_parameter)
   parent_missing_ = !parent;
 }
 
+// A window that the variable already shows is only raised. Otherwise a new object goes into the variable, and `open`
+// makes its window; without one the object is destroyed again.
 int16_t OpenRequest::run(void (*raise)(WindowRecord&), const std::function<int32_t(OB_OBJECT_BASE*)>& open) {
   const OBDATA* const place = variable_ ? ot_ref_place(s_, *variable_) : nullptr;
-  if (!place || arguments.null || !s_->app_info) return -1;
+  if (!place || arguments.null) return -1;
+  if (!s_->app_info) return -1;
   const Ref<WindowRecord> shown = FN_GetScriptWindow(place->object);
   if (place->object && !shown) return -1;
   if (parent_missing_) {
@@ -68,12 +71,14 @@ int16_t OpenRequest::run(void (*raise)(WindowRecord&), const std::function<int32
     raise(*shown);
     return 1;
   }
+
   if (parameter_) FN_SetMessageParm(s_, *parameter_);
   OB_OBJECT_BASE* created;
   if (class_name_) created = ot_create_obinst_with_name(s_, variable_, *class_name_);
   else created = ot_create_obinst_at_lval(s_, variable_);
   const KeptValue made(s_, created);
   if (!made.value.object) return -1;
+
   const bool is_window = ob_get_obinst_system_class(s_, made.value.object) == ids::type::window;
   int32_t result = -1;
   if (is_window && !s_->engine.pending_exception) result = open(made.value.object);

@@ -78,9 +78,11 @@ int32_t send_to_parent(const CtlData& c, const Message& m) {
 
 // ---- Notices
 
+// Simple notices have their code in the message's words; others come attached to the message.
 int32_t FN_ControlCommand(const Message& m) {
   const Ref<CtlData> c = FN_GetWindowRecord(uint32_t(m.lparam));
-  if (!c || !c->live || !c->obj()) return 0;
+  if (!c || !c->live) return 0;
+  if (!c->obj()) return 0;
   if (m.message == WM_NOTIFY) {
     const auto* notice = m.attached<ui::Notice>();
     if (!notice) return 0;
@@ -127,7 +129,8 @@ const Notification* notification_of(const CtlData& c, SystemEvent event) {
 constexpr const char* files_type = "text/uri-list";
 
 bool CtlData::wants(const ui::Cargo& cargo) const {
-  return live && !cargo.source && cargo.has(files_type) && has_script(kxm_dropfiles);
+  if (!live || cargo.source) return false;
+  return cargo.has(files_type) && has_script(kxm_dropfiles);
 }
 
 // The files stay where they are: nobody who drops one into a document wants to lose it.

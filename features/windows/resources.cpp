@@ -120,7 +120,8 @@ ImageRef FN_ResCacheIcon(ObThis* s, std::u16string_view name, int32_t stock_side
 
 ui::Cursor FN_ResCacheCursor(ObThis* s, std::u16string_view name) {
   constexpr int32_t largest = 256;  // pixels on a side
-  if (const std::string_view stock = draw::stock_cursor(stock_name(name)); !stock.empty()) return {std::string(stock)};
+  const std::string_view stock = draw::stock_cursor(stock_name(name));
+  if (!stock.empty()) return {std::string(stock)};
   const ImageRef picture = stored_picture(s, name);
   if (!picture || picture->size().width > largest || picture->size().height > largest) return {};
   return {{}, picture, picture->hot_spot()};

@@ -198,6 +198,7 @@ void place_sheet(WindowRecord& sheet, MdiClient& client, Opening how) {
   FN_SetupScrollBars(sheet);
 }
 
+// Any kind of window can be a sheet, except for frames.
 int32_t FN_OpenSheet(ObThis* s, OB_OBJECT_BASE* object, WindowRecord& in, int32_t list_position, Opening how) {
   const Ref<MdiClient> client = client_of(in);
   if (!client || ob_get_uint_field(object, f::windowtype) >= uint16_t(WindowKind::frame)) return -1;

@@ -12,8 +12,8 @@
 namespace kx::db {
 namespace {
 
-constexpr size_t most_in_memory = 4 << 20;
-constexpr size_t window_size = 128 << 10;
+constexpr size_t most_in_memory = 4 << 20;  // bytes; what goes beyond them is moved into the file
+constexpr size_t window_size = 128 << 10;   // so much of the file is read at once
 
 template <class T>
 void put(std::string& bytes, const T& value) {

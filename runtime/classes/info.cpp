@@ -245,7 +245,10 @@ VariableList ob_get_class_field_info(ObThis* s, const ClassPlace& type) {
 
 VariableList ob_get_instance_field_info(ObThis* s, const ClassPlace& type) {
   VariableList list = ob_get_class_field_info(s, type);
-  std::erase_if(list, [](const VariableInfo& f) { return !f.variable || (f.inherited && f.access == access_private); });
+  std::erase_if(list, [](const VariableInfo& f) {
+    const bool is_hidden = f.inherited && f.access == access_private;
+    return is_hidden || !f.variable;
+  });
   return list;
 }
 

@@ -215,7 +215,8 @@ bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, C
     if (!returned.all.empty()) done = write_returned(stream, *routine, returned.all);
     else if (has_result) done = writer.write(result, routine->result);
     if (done) done = arguments.write(writer);
-    if (!done && !stream.status && !s_->engine.pending_exception) stream.fail(orb::marshal);
+    const bool has_reason = stream.status || s_->engine.pending_exception;
+    if (!done && !has_reason) stream.fail(orb::marshal);
     arguments.marks[0] = has_result && returned.all.empty() && result.is_null();
     if (!reader.had_nested_marks()) writer.leave_out_nested_marks();
     if (done && null_marks) writer.write_null_marks(arguments.marks);

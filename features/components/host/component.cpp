@@ -281,6 +281,7 @@ bool Instance::initialize(const Client& client) {
   return made;
 }
 
+// First the object with its destructor event, then the session in which it has lived.
 Instance::~Instance() {
   if (!s_) return;
   guarded(*component, u"destroy KX Component", [this] {
@@ -570,7 +571,8 @@ void Instance::end_transaction(orb::Stream& stream) {
 
 std::shared_ptr<Transaction> Instance::waits_for() const {
   std::shared_ptr<Transaction> joined = joined_.lock();
-  if (!joined || joined == transaction_ || joined->has_ended()) return nullptr;
+  if (!joined || joined == transaction_) return nullptr;
+  if (joined->has_ended()) return nullptr;
   return joined;
 }
 

@@ -106,7 +106,8 @@ int32_t fn_txnservice_create_instance(ObThis* s, uint32_t) {
   const std::u16string component(arguments.text());
   ComponentHost* const host = host_of(s);
   const bool makes_components = host && host->kind() != ComponentHost::activex;
-  if (!makes_components || !place || arguments.null) return arguments.answer(node_integer(failed));
+  const bool has_arguments = place && !arguments.null;
+  if (!makes_components || !has_arguments) return arguments.answer(node_integer(failed));
   OB_OBJECT_BASE* object = nullptr;
   int32_t status = failed;
   if (host->kind() == ComponentHost::mts) status = connect_automation(s, component, object);
@@ -128,7 +129,8 @@ int32_t fn_txnservice_lookup(ObThis* s, uint32_t count) {
   arguments.null = null;
   ComponentHost* const host = host_of(s);
   const bool finds_components = host && host->kind() != ComponentHost::mts;
-  if (!finds_components || !place || null) return arguments.answer(node_integer(failed));
+  const bool has_arguments = place && !null;
+  if (!finds_components || !has_arguments) return arguments.answer(node_integer(failed));
   const std::u16string* const component_name = component ? &*component : nullptr;
   const std::u16string* const interface_name = interface ? &*interface : nullptr;
   OB_OBJECT_BASE* object = nullptr;

@@ -164,6 +164,7 @@ bool ComponentValueReader::reference(const OBDATA& declared, OBDATA& value) {
   return true;
 }
 
+// Structures can lie within each other, down to the level `deepest`.
 bool ComponentValueReader::read_fields(OB_OBJECT_BASE& object, uint32_t first) {
   if (depth_ == deepest) return fail(orb::marshal);
   ++depth_;

@@ -191,7 +191,8 @@ Opened take_opened_connections() { return std::exchange(opened, {}); }
 void prepare_tls() {
   {
     const std::lock_guard lock(mutex);
-    if (std::exchange(prepared, true)) return;
+    if (prepared) return;
+    prepared = true;
   }
   // The ORB's threads may end after the process has begun to: what OpenSSL keeps for them must still be there.
   OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);

@@ -148,7 +148,8 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
     renew_stretches(e, *sums);
   } else {
     for (size_t group = 0; group < starts.size(); ++group) {
-      const int32_t last = group + 1 < starts.size() ? std::min(starts[group + 1] - 1, rows) : rows;
+      int32_t last = rows;
+      if (group + 1 < starts.size()) last = std::min(starts[group + 1] - 1, rows);
       const Total total = total_of_rows(e, starts[group], last, is_running ? &sums->values : nullptr);
       if (!is_running) sums->values.set(RowSlot(group), total.result());
     }

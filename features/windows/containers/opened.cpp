@@ -45,7 +45,8 @@ OB_OBJECT_BASE* OpenControlRequest::object(CtlData& container, bool always_new) 
   if (!object && class_name_) object = ot_create_obinst_with_name(s_, variable_, *class_name_);
   else if (!object) object = ot_create_obinst_at_lval(s_, variable_);
   // Its constructor may have failed, or destroyed the container.
-  if (!object || s_->engine.pending_exception || !container.obj()) return nullptr;
+  if (!object || s_->engine.pending_exception) return nullptr;
+  if (!container.obj()) return nullptr;
   if (!object_is_a(s_, object, class_handle(s_->typedef_group_id, ids::type::dragobject))) return nullptr;
   ob_set_parent_obinst(object, container.obj());
   return object;

@@ -329,7 +329,8 @@ int32_t TabRecord::procedure(const Message& m) {
 void TabRecord::add_tab_stops(std::vector<Ref<CtlData>>& stops) {
   stops.push_back(self());
   const Ref<UserObject> page = selected_page();
-  if (page && page->widget->visible() && page->widget->enabled()) FN_TabStopsWithin(*page, stops);
+  if (!page) return;
+  if (page->widget->visible() && page->widget->enabled()) FN_TabStopsWithin(*page, stops);
 }
 
 bool TabRecord::cycle_pages(bool backward) {
@@ -339,6 +340,7 @@ bool TabRecord::cycle_pages(bool backward) {
   return true;
 }
 
+// The letter is the underlined one of a page's title.
 bool TabRecord::select_by_letter(char16_t letter) {
   const std::vector<Ref<UserObject>> all = pages();
   for (int32_t i = 0; i < int32_t(all.size()); ++i) {

@@ -56,7 +56,8 @@ class InkEditRecord : public InkRecord {
   // Enter and letters are the text's, not the window's.
   int32_t procedure(const Message& m) override {
     const bool is_enter = m.message == WM_KEYDOWN && m.wparam == ui::key_enter;
-    if (m.message == WM_CHAR && m.wparam == ui::key_tab && !ui::desktop().modifiers().control) return 0;
+    const bool is_tab = m.message == WM_CHAR && m.wparam == ui::key_tab;
+    if (is_tab && !ui::desktop().modifiers().control) return 0;
     if (m.message == WM_CHAR || is_enter) return dispatch(m);
     return InkRecord::procedure(m);
   }
@@ -185,7 +186,8 @@ int32_t fnInkEditGetModified(ObThis* s, uint32_t) {
 int32_t fnInkEditSetModified(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const bool on = arguments.boolean();
-  if (const auto c = current_record(s); c && !arguments.null) c->was_modified = on;
+  const auto c = current_record(s);
+  if (c && !arguments.null) c->was_modified = on;
   return 1;
 }
 

@@ -193,7 +193,8 @@ int32_t fnMCGetDisplayRange(ObThis* s, uint32_t count) {
   RefPackage* const start = call.place();
   RefPackage* const end = call.place();
   const bool whole_weeks = !call.more() || call.choice() != ids::monthcaldisplay::wholemonths;
-  if (!call.calendar || !start || !end) return call.result(-1);
+  if (!call.calendar) return call.result(-1);
+  if (!start || !end) return call.result(-1);
   const Calendar::Days days = call.calendar->shown(whole_weeks);
   ot_assign_ref_date(s, start, date_of(days.first));
   ot_assign_ref_date(s, end, date_of(days.last));

@@ -35,7 +35,8 @@ void set_picture(CtlData& c, const Field&) {
   c.as<PictureButton>().set_picture(picture, fit);
 
   const bool resizes = c.assigned && c.assigned != f::enabled;
-  if (!picture || !c.flag(f::originalsize) || !resizes) return;
+  if (!picture || !c.flag(f::originalsize)) return;
+  if (!resizes) return;
   const ui::Rect now = c.bounds();
   const ui::Size size = picture->size();
   c.set_bounds({now.x, now.y, size.width + 2 * PictureButton::margin, size.height + 2 * PictureButton::margin});

@@ -7,9 +7,9 @@
 
 #include "platform/library/library.h"
 #include "runtime/classes/class_ids.h"
-#include "runtime/classes/stored/bytes.h"
 #include "runtime/classes/declare.h"
 #include "runtime/classes/groups.h"
+#include "runtime/classes/stored/bytes.h"
 #include "runtime/classes/stored/statistics.h"
 #include "runtime/classes/stored/stored.h"
 #include "runtime/h/session.h"

@@ -114,7 +114,8 @@ std::vector<std::u16string> names_in(std::u16string_view list, bool keep_empty) 
 int32_t fnLibraryCreate(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string_view library = arguments.text();
-  const std::u16string_view comment = arguments.more() ? arguments.text() : u"";
+  std::u16string_view comment = u"";
+  if (arguments.more()) comment = arguments.text();
   if (arguments.null) return arguments.answer_done(false);
   return arguments.answer_done(attempt(false, [&] {
     Library::create(native_path(library), comment);
