@@ -94,8 +94,8 @@ bool OleRecord::wants(const ui::Cargo& cargo) const {
 // A script that refuses at the beginning isn't asked again until the drag comes back.
 Drop OleRecord::dragged_over(const ui::Cargo& cargo, Drop by_keys, bool first) {
   if (first) is_willing_ = tell_of_drag(kxm_omndragenter, cargo);
-  if (!is_willing_) return Drop::none;
-  if (!first && !tell_of_drag(kxm_omndragwithin, cargo)) return Drop::none;
+  else if (is_willing_ && !tell_of_drag(kxm_omndragwithin, cargo)) return Drop::none;
+  if (!is_willing_) return Drop::none;  // also when the drag has left while the script ran
   return effect_of(cargo, by_keys);
 }
 

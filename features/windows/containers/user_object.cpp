@@ -133,8 +133,8 @@ void UserObject::create_late() {
   has_controls = true;
   const Ref<CtlData> keep = self();
   if (custom()) FN_CtlCreateAll(*this);
-  const std::optional<HeldValue> given = std::exchange(parameter, {});
-  if (given) FN_SetMessageParm(runtime, given->get());
+  // The value isn't held while the constructors run, so that the object `message` alone has it.
+  if (parameter) FN_SetMessageParm(runtime, std::exchange(parameter, {})->get());
   trigger_on_controls(kxm_constructor);
 }
 
