@@ -95,6 +95,10 @@ class TcpListener final : public SocketListener {
     int failure = 0;
     for (const addrinfo* a = found.list; a && !socket_; a = a->ai_next) {
       FileDescriptor socket(::socket(a->ai_family, a->ai_socktype | SOCK_CLOEXEC, a->ai_protocol));
+      if (!socket) {
+        failure = errno;
+        continue;
+      }
       set_option(socket.get(), SOL_SOCKET, SO_REUSEADDR, 1);
       const bool listens =
           ::bind(socket.get(), a->ai_addr, a->ai_addrlen) == 0 && ::listen(socket.get(), SOMAXCONN) == 0;
