@@ -15,7 +15,7 @@ bool GroupCompiler::is_a(const ClassPlace& type, std::u16string_view system_clas
 
 // Whether an ancestor that isn't built in has such an event of its own.
 bool GroupCompiler::has_made(const ClassPlace& type, std::u16string_view event) {
-  const std::u16string name = u"+" + std::u16string(event);
+  const std::u16string name = u"+" + std::u16string(event);  // as tables of routines name events
   ClassPlace ancestor = ob_get_parent_class(s_, type);
   while (ancestor && !ancestor.is_system()) {
     if (ob_looksym_reference(ancestor.entry->modules, name) != none) return true;
@@ -51,7 +51,8 @@ std::u16string GroupCompiler::destruction_text(const ClassPlace& type) {
   const std::u16string inherited = u"super.event destroy()\n";
   if (is_a(type, u"application")) {
     std::u16string text;
-    for (const Piece& piece : pieces_) {  // while they can use the global objects
+    // The last inner object goes first, and all before the global objects that they may use.
+    for (const Piece& piece : pieces_) {
       if (!piece.type || !piece.place || ob_get_within_class(s_, piece.place) != type) continue;
       text.insert(0, u"destroy this." + piece.type->name->text + u"\n");
     }

@@ -25,7 +25,8 @@ void GroupCompiler::declare_types() {
     if (block.kind == SourceKind::type || block.kind == SourceKind::continuation) {
       piece.type = parser(block, arena_).type_declaration();
       if (piece.type) declare_type(piece);
-      if (piece.type && !piece.place) errors_.lose(piece.type->name->text);
+      const bool has_failed = piece.type && !piece.place;
+      if (has_failed) errors_.lose(piece.type->name->text);  // other errors may follow from this one
     } else if (block.kind == SourceKind::script) {
       piece.script = parser(block, arena_).script(false);
       if (piece.script && piece.script->header.global && block.owner.empty()) declare_function_class(piece);
@@ -34,7 +35,8 @@ void GroupCompiler::declare_types() {
   }
 }
 
-// The type that a block stands below. False for blocks that belong to the file.
+// Finds the type that a block stands below; none when that type isn't declared. False for blocks that belong to the
+// file.
 bool GroupCompiler::find_owner(Piece& piece) {
   const SourceKind kind = piece.block->kind;
   const bool prototypes = kind == SourceKind::external_prototypes || kind == SourceKind::forward_prototypes;
@@ -76,13 +78,14 @@ bool GroupCompiler::declare() {
   }
   for (Piece& piece : pieces_) {
     if (!piece.place || piece.block->kind != SourceKind::forward_prototypes) continue;
+    // Most of these have been declared by their scripts, and just stay.
     for (const Prototype& function : parser(*piece.block, arena_).prototypes(false))
       declare_forward(piece.place, function);
   }
   for (Piece& piece : pieces_) {
     if (piece.type && piece.place.is_object()) declare_creation(piece.place);
   }
-  for (size_t i = 0; i < group_.types.classes.size(); ++i) {  // images can declare more
+  for (size_t i = 0; i < group_.types.classes.size(); ++i) {  // by number, since completing one may declare another
     complete({&group_, group_.types.classes[i].get()});
   }
   stamp();
@@ -142,7 +145,8 @@ void GroupCompiler::declare_type(Piece& piece) {
   if (!ancestor || !ancestor->is_class() || ancestor->enumerated) {
     errors_.add(declared.ancestor.place.line, u"there is no class '%s', from which '%s' should descend",
                 declared.ancestor.name->text, declared.name->text);
-    return errors_.about(declared.ancestor.name->text.substr(0, declared.ancestor.name->text.find(u'`')));
+    const std::u16string_view written = declared.ancestor.name->text;
+    return errors_.about(written.substr(0, written.find(u'`')));  // of outer`inner, the outer one is a file's name
   }
   const uint16_t above = ob_get_local_class(s_, group_, model_.place(*ancestor), 0);
   const uint16_t id = ob_class_declare(s_, group_, declared.name->text, above, enclosing, declared.autoinstantiate);
@@ -198,7 +202,8 @@ void GroupCompiler::declare_enumeration(Piece& piece) {
 void GroupCompiler::declare_global(const ClassPlace& type, bool object) {
   const std::u16string name(type.name());
   const ClassPlace system = ob_get_ancestor_system_class(s_, type);
-  ob_add_glbsym_class(group_, name, true, 3, group_.id, type.id(), system.id());
+  constexpr int no_reference = 3;  // the levels of references are lower
+  ob_add_glbsym_class(group_, name, true, no_reference, group_.id, type.id(), system.id());
   if (!object) return;
   const uint16_t index = ob_global_var_declare(s_, group_, {.name = name, .type = type.id(), .variable = false});
   if (index != none) ob_add_glbsym_var(group_, name, true, type.id(), index);
@@ -297,7 +302,9 @@ void GroupCompiler::check_header(const Prototype& header, const Target& target) 
                   check_.parameters_text(target));
     return;
   }
-  if (model_.place(model_.ancestor(model_.self())).is_system()) return;
+  if (model_.place(model_.ancestor(model_.self())).is_system()) return;  // no inherited script to compare with
+
+  // A call with just these arguments finds this function, unless an inherited one gets in its way.
   std::vector<GivenArgument> given;
   for (const Argument& declared : target.arguments) given.push_back({declared.type, true});
   const Found found = model_.find_accessor(model_.self(), header.name, given);

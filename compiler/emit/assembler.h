@@ -22,6 +22,7 @@ class PCode {
  public:
   explicit PCode(Routine& routine);
 
+  // A target of jumps. They may be written before place() says that it is here.
   struct Label {
     int id = -1;
   };
@@ -29,7 +30,7 @@ class PCode {
     places_.push_back(-1);
     return {int(places_.size()) - 1};
   }
-  void place(Label l) { places_[l.id] = int32_t(code_.size() * 2); }
+  void place(Label l) { places_[l.id] = int32_t(code_.size() * 2); }  // jumps count bytes, two for each word
 
   template <class... Words>
   void add(Opcode op, Words... words) {
@@ -43,8 +44,9 @@ class PCode {
   }
   void jump(Opcode op, Label to) { jump(op, to, {}); }
   void jump(Opcode op, Label to, Label second);
-  void line(uint32_t line);
+  void line(uint32_t line);  // of the source, for the instructions that follow
 
+  // These put something into the routine's constants, and answer where it is.
   uint32_t text(std::u16string_view);
   uint32_t constant(const void* data, PoolKind kind, size_t size, uint16_t count = 1);
   template <class Record>
@@ -52,9 +54,9 @@ class PCode {
     return constant(&r, kind, sizeof r);
   }
 
-  // The number of a new variable; no_entry when there are too many. Names that begin with U+0001 can't clash.
+  // The number of a new variable; no_entry when there are too many.
   uint16_t variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode = 0);
-  uint16_t hidden(const Type& type, uint16_t local_class);
+  uint16_t hidden(const Type& type, uint16_t local_class);  // the compiler's own: its name begins with U+0001
   uint16_t cursor(std::u16string_view name, bool procedure, uint32_t record);
 
   int depth() const { return depth_; }
@@ -67,12 +69,12 @@ class PCode {
 
   Routine& routine_;
   std::vector<uint16_t>& code_;
-  std::vector<int32_t> places_;
-  std::vector<std::pair<uint32_t, int>> jumps_;  // word that holds a target, label
-  std::map<std::pair<uint16_t, std::string>, uint32_t> constants_;
-  int depth_ = 0;
+  std::vector<int32_t> places_;                                     // of labels, in bytes; -1: not placed yet
+  std::vector<std::pair<uint32_t, int>> jumps_;                     // word that holds a target, label
+  std::map<std::pair<uint16_t, std::string>, uint32_t> constants_;  // by kind and bytes, so that none is stored twice
+  int depth_ = 0;                                                   // slots on the stack after the last instruction
   int deepest_ = 0;
-  int hidden_ = 0;
+  int hidden_ = 0;  // variables of the compiler's own
 };
 
 }  // namespace kx::compiler

@@ -55,17 +55,17 @@ class CodeWriter {
   static bool faulty(const Expr& e);
   Hold push(Expr& e, const Type& want);  // to be looked at
   void keep(Expr& e, const Type& want);  // to be taken over by its consumer
-  Hold raw(Expr& e);
+  Hold raw(Expr& e);                     // in the expression's own type
   Hold constant(const Constant& c);
   Hold variable(const Binding& b, const Type& type);
   Hold field(Expr& e);
   Hold item(Expr& e);
-  Hold list(Expr& e, const Type* want);
+  Hold list(Expr& e, const Type* want);  // {a, b, c}
   Hold binary(Expr& e);
   Hold compare(Expr& e);
-  Hold join(Expr& e);
+  Hold join(Expr& e);  // two texts or blobs
   void join_top(const Type& type, Hold left, Hold right);
-  Hold in_line(Expr& e);
+  Hold in_line(Expr& e);  // a built-in function that is an instruction
   Hold create(Expr& e);
   Hold convert(const Type& from, const Type& to, Hold hold, int depth = top);
   Hold convert_array(const Type& from, const Type& to, Hold hold);
@@ -80,7 +80,7 @@ class CodeWriter {
   Hold call_routine(const Target& target, std::span<Expr*> arguments, uint8_t flags, bool on_class,
                     const Type* version = nullptr);
   uint32_t call_reference(const Target&, uint16_t version);
-  Hold outside(Expr& e, const char* function, Expr* value);
+  Hold outside(Expr& e, const char* function, Expr* value);  // a member that only the object itself knows
   Hold property_value(Expr& e);
   Hold property_item(Expr& e);
   const Target* getter(Expr& property, Name function, std::span<Expr*> arguments);  // null when there is none
@@ -130,8 +130,8 @@ class CodeWriter {
   void attempt(Attempt& s);
   void clause(Clause& c, PCode::Label last);
   bool can_be_thrown(const Type& type);
-  void give(Give& s);
-  void leave(const Statement& s);
+  void give(Give& s);              // `return`
+  void leave(const Statement& s);  // `exit` and `continue`
   void leave_tries(size_t down_to);
   uint16_t new_variable(Name name, const Type& type);
   bool add_local(const Variable& v, const Type& type);

@@ -64,7 +64,7 @@ class MailCall : public Arguments {
     ot_set_return_val(s_, value);
     return 1;
   }
-  // Without arguments that are null or a session that isn't logged on, there is nothing to do.
+  // Does the work of the function and answers its code. With a null argument, or before a logon, it fails at once.
   template <class Work>
   int32_t run(Work&& work) {
     if (null || !account) return answer(mailreturnfailure);
@@ -154,7 +154,8 @@ Code complete(MailDraft& draft, const mail::Account& account, bool is_draft = fa
   return mailreturnsuccess;
 }
 
-// Sends the letter. Without a first recipient, the user finishes it in their own mail program.
+// Sends the letter. Without a first recipient, the user finishes it in their own mail program, where names that we
+// don't know can still be corrected.
 Code send(MailDraft draft, mail::Account& account) {
   const std::vector<mail::Recipient>& people = draft.letter.recipients;
   const bool unfinished = people.empty() || people[0].name.empty();
@@ -169,7 +170,7 @@ Code send(MailDraft draft, mail::Account& account) {
 
 // Puts a letter into the mailbox, in place of the one with that id. A letter that was read stays that of its sender.
 Code save(MailDraft draft, const std::string& id, mail::Account& account) {
-  const std::vector<mail::Recipient> people = draft.letter.recipients;
+  const std::vector<mail::Recipient> people = draft.letter.recipients;  // complete() takes the first sender out
   if (complete(draft, account, /*is_draft=*/true) != mailreturnsuccess) return mailreturnfailure;
   const auto sender = std::ranges::find(people, mail::Recipient::originator, &mail::Recipient::kind);
   if (sender != people.end() && mail::is_address(sender->address)) draft.letter.from = *sender;
@@ -238,11 +239,13 @@ Code read(ObThis* s, mail::Account& account, const std::string& id, OB_OBJECT_BA
 // every session is a new one.
 int32_t fnmailLogon(ObThis* s, uint32_t count) {
   MailCall call(s, count);
-  mail::Profile profile = profile_named(count >= 2 ? std::u16string(call.text()) : u"");
-  if (count >= 2) profile.password = to_utf8(call.text());
-  if (call.more()) call.choice();
+  const bool has_login = count >= 2;
+  mail::Profile profile = profile_named(has_login ? std::u16string(call.text()) : u"");
+  if (has_login) profile.password = to_utf8(call.text());
+  if (call.more()) call.choice();  // only to see whether it is null
   if (call.null) return call.answer(mailreturnfailure);
-  return call.answer(log_on(s, call, std::move(profile), count < 2));
+  const bool may_ask = !has_login;
+  return call.answer(log_on(s, call, std::move(profile), may_ask));
 }
 
 int32_t fnmailLogoff(ObThis* s, uint32_t count) {
@@ -255,7 +258,8 @@ int32_t fnmailLogoff(ObThis* s, uint32_t count) {
 }
 
 int32_t fnmailHandle(ObThis* s, uint32_t count) {
-  return Arguments(s).answer(node_ulong(uint32_t(MailCall(s, count).id())));
+  const MailCall call(s, count);
+  return Arguments(s).answer(node_ulong(uint32_t(call.id())));
 }
 
 int32_t fnmailSend(ObThis* s, uint32_t count) {

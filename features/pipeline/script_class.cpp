@@ -158,7 +158,7 @@ bool add_value(const OBDATA& value, Argument& argument) {
   const bool is_object = value.is_class() && !value.is_enumerated();
   const bool is_unfit = value.is_array() || is_object || value.type == type_blob;
   if (is_unfit && !value.is_null()) return false;
-  std::forward_list<std::u16string> texts;
+  std::forward_list<std::u16string> texts;  // hold what the value refers to, until the argument has a copy
   argument.emplace_back(database_value(value, texts));
   return true;
 }
@@ -188,6 +188,7 @@ void FN_PipelineFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
   if (field == fields::dataobject) FN_PipelineReadDefinition(s, object);
 }
 
+// Runs when the library is loaded.
 [[maybe_unused]] const bool listening = [] {
   listen_to_fields(ids::type::pipeline, FN_PipelineFieldUpdate);
   return true;
@@ -214,7 +215,7 @@ int32_t fnpipeCreate(ObThis* s, uint32_t) {
     return 1;
   }
   Pipelines& all = state_of<Pipelines>(s);
-  all.last_anchor = all.last_anchor % INT32_MAX + 1;
+  all.last_anchor = all.last_anchor % INT32_MAX + 1;  // after the largest number comes 1
   all.by_anchor.emplace(all.last_anchor, std::make_shared<Record>());
   FN_PipelineReadDefinition(s, object);  // the class may name it as a first value
   ot_set_return_val(s, node_long(all.last_anchor));

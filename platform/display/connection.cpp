@@ -20,7 +20,7 @@ Answer await(int seconds, std::function<void(std::function<void(Answer)>)> ask) 
   auto answer = std::make_shared<std::promise<Answer>>();
   std::future<Answer> future = answer->get_future();
   post([answer, ask = std::move(ask)] { ask([answer](Answer given) { answer->set_value(std::move(given)); }); });
-  if (is_lost()) return {};
+  if (is_lost()) return {};  // a desktop that has gone never answers
   if (future.wait_for(std::chrono::seconds(seconds)) != std::future_status::ready) return {};
   return future.get();
 }
@@ -103,7 +103,7 @@ class Connection final : public Display {
     if (!outbox) outbox = std::make_shared<Outbox>();
     const Rect all = all_of(pixels);
     std::lock_guard guard(outbox->lock);
-    const bool posted = !outbox->patches.empty();
+    const bool posted = !outbox->patches.empty();  // the first patch has asked the display's thread to come for all
     const bool is_behind = outbox->patches.size() >= most_patches;
     if (is_behind || outbox->size != all.size() || outbox->scale != pixels.scale) {
       outbox->patches.clear();
@@ -113,7 +113,7 @@ class Connection final : public Display {
     outbox->scale = pixels.scale;
     for (const Rect damaged : damage) {
       const Rect part = on_device(damaged, pixels.scale).intersection(all);
-      if (part == all) outbox->patches.clear();
+      if (part == all) outbox->patches.clear();  // it covers those before it
       else if (part.empty()) continue;
       outbox->patches.push_back({copy_of(pixels, part), part, all.size(), pixels.scale});
     }

@@ -1,5 +1,5 @@
 // The stock names, without their "!", each with the icon of the theme or the desktop's pointer that it stands for.
-// Tools offer them by number, so the order is fixed.
+// Tools offer them by number, so the order is fixed. A blank ends each entry, the last one too.
 #pragma once
 
 #include <string_view>
@@ -127,7 +127,7 @@ constexpr std::string_view picture_table =
     "Custom097=draw-highlight Custom098=color-picker Custom099=tools-check-spelling Custom100=tools-wizard "
     "Custom101=smiley-add ";
 
-// The icons of messages and the one of applications are painted by us.
+// The theme has no icon for `error`, `question`, `warning`, `information` and `application`: we paint those.
 constexpr std::string_view icon_table =
     "AppRectangle=window Hand=error StopSign=error Error=error Question=question Exclamation=warning Warning=warning "
     "Asterisk=information Information=information WinLogo=window Application5=window Window=window "

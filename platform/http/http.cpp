@@ -31,7 +31,7 @@ size_t take(char* data, size_t size, size_t count, void* target) {
   return size * count;
 }
 
-// The script's lines come first. A name without a value keeps the client from making up that header.
+// What the request says besides its address: for a post, the script's own lines come first.
 curl_slist* header_list(const HttpRequest& request) {
   if (!request.post) return curl_slist_append(nullptr, "Pragma: no-cache");
   curl_slist* list = nullptr;
@@ -40,17 +40,19 @@ curl_slist* header_list(const HttpRequest& request) {
   while (!lines.empty()) {
     const std::string line(lines.substr(0, lines.find_first_of("\r\n")));
     lines.remove_prefix(std::min(lines.size(), line.size() + 1));
+    // Between CR and LF lies an empty line.
     if (!line.empty()) list = curl_slist_append(list, line.c_str());
     if (::strncasecmp(line.c_str(), "Accept:", 7) == 0) has_accept = true;
   }
   if (!has_accept) list = curl_slist_append(list, "Accept: image/gif, image/x-xbitmap, image/jpeg, image/pjpeg, */*");
-  return curl_slist_append(list, "Content-Type:");
+  return curl_slist_append(list, "Content-Type:");  // without a value: keeps the client from adding one of its own
 }
 
 // Behind the server's name, blanks and what isn't ASCII become %XX. What is escaped already stays.
 std::string escaped(std::string_view address) {
-  const size_t scheme = address.find("://");
-  const size_t path = address.find_first_of("/?", scheme == address.npos ? 0 : scheme + 3);
+  const size_t scheme_end = address.find("://");
+  const size_t server = scheme_end == address.npos ? 0 : scheme_end + 3;
+  const size_t path = address.find_first_of("/?", server);
   std::string result(address.substr(0, path));
   for (const unsigned char c : address.substr(result.size())) {
     if (c > ' ' && c < 0x7F) result += char(c);

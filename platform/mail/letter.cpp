@@ -26,6 +26,7 @@ auto held(T* object) {
 }
 
 std::string text_of(const char* text) { return text ? text : ""; }
+// For texts that GMime leaves to us to free.
 std::string taken(char* text) { return text_of(std::unique_ptr<char, void (*)(void*)>(text, g_free).get()); }
 
 void start() {
@@ -90,7 +91,8 @@ void set_body(GMimeMessage* message, const Letter& letter) {
 
 // ---- Reading
 
-// GMime reads a header anew when it gets another text.
+// Joins the encoded words in all headers, where GMime would read only some of them. It reads a header anew when that
+// gets another text.
 void mend_headers(GMimeObject* object) {
   GMimeHeaderList* const headers = g_mime_object_get_header_list(object);
   for (int i = 0; i < g_mime_header_list_get_count(headers); ++i) {
@@ -122,7 +124,7 @@ void add_people(InternetAddressList* list, Recipient::Kind kind, std::vector<Rec
 std::string bare_name(std::string name) {
   constexpr size_t longest = 200;
   name = one_line(name.substr(name.find_last_of("/\\") + 1));
-  if (name.size() > longest) {
+  if (name.size() > longest) {  // its end stays, from where a character begins: there is the extension
     const char* const last_part = &name[name.size() - longest];
     name.erase(0, size_t(g_utf8_find_next_char(last_part, nullptr) - name.data()));
   }

@@ -34,6 +34,7 @@ int size_class(size_t bytes) {
   return 16 + (shift - 6) * 4 + int((bytes - 1) >> shift) - 4;
 }
 
+// From 256 bytes on, the four sizes of a doubling are 5, 6, 7 and 8 quarters of it: 320, 384, 448, 512.
 size_t class_bytes(int size_class) {
   if (size_class < 16) return size_t(size_class + 1) * 16;
   return size_t(5 + size_class % 4) << (6 + (size_class - 16) / 4);
@@ -200,7 +201,7 @@ PoolHeader* SubPool::add_large(size_t bytes) {
   size_t total = large_run_bytes(bytes);
   auto* run = static_cast<PoolRun*>(spare.take(total));
   if (!run) run = static_cast<PoolRun*>(spare.allocate(total, total_));
-  *run = {this, -1, 1, nullptr, nullptr, nullptr, nullptr, reinterpret_cast<char*>(run) + total};
+  *run = {.owner = this, .size_class = -1, .live = 1, .end = reinterpret_cast<char*>(run) + total};
   link(full_, run);
   total_ += total;
   *first_block(run) = {run, bytes};
@@ -230,7 +231,7 @@ PoolRun* SubPool::add_run(int c) {
     run = static_cast<PoolRun*>(spare.allocate(total, total_));
   }
   char* const first = reinterpret_cast<char*>(run + 1);
-  *run = {this, c, 0, nullptr, nullptr, nullptr, first, reinterpret_cast<char*>(run) + total};
+  *run = {.owner = this, .size_class = c, .unused = first, .end = reinterpret_cast<char*>(run) + total};
   link(open_[c], run);
   total_ += total;
   return run;
@@ -307,7 +308,10 @@ PoolStats SubPool::stats() const {
   for (PoolRun* list : open_) add_runs(list);
   add_runs(full_);
   // Those that were freed last wait to be used again, and still count as live in their runs.
-  for (int c = 0; c < class_count; ++c) add(0 - uint64_t(recent_[c].count), class_bytes(c));
+  for (int c = 0; c < class_count; ++c) {
+    stats.blocks -= recent_[c].count;
+    stats.allocated -= recent_[c].count * class_bytes(c);
+  }
   return stats;
 }
 

@@ -67,7 +67,7 @@ std::u16string translated(std::u16string_view label) {
   const bool has_letter = name != plain;
   if (!has_letter) name = "_" + name;
 
-  // The first of these forms that GTK has translated.
+  // The first of these forms that GTK has translated. In a catalog, the character 4 parts a label from its context.
   const locale_t before = ::uselocale(language);
   std::u16string text;
   for (const std::string& key : {"Stock label\4" + name, name, name + ":", "Stock label\4" + plain, plain}) {
@@ -80,7 +80,7 @@ std::u16string translated(std::u16string_view label) {
 
   if (!has_letter) {
     const size_t bracket = text.find(u"(_");  // such as "(_C)" behind a Chinese text
-    if (bracket != text.npos) text.erase(bracket, 4);
+    if (bracket != text.npos) text.erase(bracket, std::size("(_C)") - 1);
     std::erase(text, u'_');
   } else if (text.find(u'_') == text.npos) {
     text = with_letter(text, label[label.find(u'&') + 1]);
@@ -110,7 +110,8 @@ std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
   s.dialogs[request];  // while it is there, our windows take no input
   const bool has_owner = owner && owner->visible();
   start(*s.display, request, has_owner ? owner->handle() : 0);
-  std::function(desktop().run_until)([&] { return s.dialogs[request].has_value(); });
+  const auto run_until = desktop().run_until;  // a copy, since the runtime may put in another loop meanwhile
+  run_until([&] { return s.dialogs[request].has_value(); });
   const std::optional<display::Event::Choice> choice = s.dialogs.extract(request).mapped();
   if (!choice && s.display) s.display->cancel(request);
   if (owner) desktop().activate(*owner);

@@ -19,7 +19,8 @@ class DebugTrace {
   bool open(const std::string& path);  // a new file, in UTF-8; "" closes it. False when it can't be written
   void set_level(int level, bool on);
   void switch_on(bool on);
-  // The one test that a run pays for.
+  // Whether a level is written: all that a run pays for the trace. Levels are below 128; `& 1` keeps any other number
+  // from reading past the two words.
   bool on(int level) const { return active_[level / 64 & 1].load(std::memory_order_relaxed) >> level % 64 & 1; }
 
   template <class... Values>
@@ -30,12 +31,12 @@ class DebugTrace {
 
  private:
   void write_line(std::u16string_view text);
-  void update();
+  void update();  // after a change of what `active_` depends on
 
   std::atomic<uint64_t> active_[2] = {};  // one bit for each level that is written
   std::atomic<int> depth_ = 0;
   std::mutex mutex_;         // guards what follows
-  uint64_t levels_[2] = {};  // those that are wanted, whether the trace is on or not
+  uint64_t levels_[2] = {};  // the levels that are wanted, whether the trace is on or not
   bool switched_on_ = false;
   FileDescriptor file_;
 };

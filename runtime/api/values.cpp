@@ -116,7 +116,8 @@ const ScriptArray& array_of(ObThis* s, const OBValue* value) {
   return *n.array;
 }
 
-// Each value is handed over itself, since which parameters are `ref` shows only in the call. A posted one gets copies.
+// The arguments of a call. Only the call shows which parameters are `ref`, so it gets the host's own values to change,
+// and these can't be freed until it has ended. A posted call runs later, and gets copies.
 class Arguments {
  public:
   Arguments(ObThis* s, std::span<OBValue* const> values, bool posted) : all(s), lent_(host(s).lent) {
@@ -198,7 +199,7 @@ OBValue* new_value(ObThis* s, const OBDATA& from) {
     return value;
   }
   const ClassPlace type = kx::ob_get_obinst_class_hndl(n.object);
-  if (type && n.type == no_class) {
+  if (type && n.type == no_class) {  // the caller has left it to us to find the class
     n.type = type.id();
     n.group = type.group->id;
   }
@@ -272,7 +273,12 @@ static void fit_to(ObThis* s, const OBDATA& place, OT_EXPR_STACK_SLOT& slot, con
 void assign(ObThis* s, const OBDATA& place, RefPackage& to, const OBDATA& value) {
   const bool null = value.is_null() && !value.is_array() && !value.is_object();
   const bool any = to.type == type_any;
-  if (!any && !null) {
+  if (null && !any) {
+    ot_assign_ref_null(s, &to);
+    throw_pending(s);
+    return;
+  }
+  if (!any) {
     const bool same_shape = place.is_array() == value.is_array();
     const bool fits = same_shape && !ot_check_types(s, DeclaredType(place), DeclaredType(value));
     if (!fits) {
@@ -281,13 +287,9 @@ void assign(ObThis* s, const OBDATA& place, RefPackage& to, const OBDATA& value)
     }
   }
   OT_EXPR_STACK_SLOT slot;
-  if (null && !any) {
-    ot_assign_ref_null(s, &to);
-  } else {
-    slot.set(node_borrowed(value));
-    if (!any) fit_to(s, place, slot, value);
-    if (!s->engine.pending_exception) ot_assign_ref_any(s, &to, slot.node);
-  }
+  slot.set(node_borrowed(value));
+  if (!any) fit_to(s, place, slot, value);
+  if (!s->engine.pending_exception) ot_assign_ref_any(s, &to, slot.node);
   throw_pending(s);
 }
 

@@ -166,9 +166,9 @@ void Compilation::declare_ancestors_first() {
   std::span<Object> open = objects_;
   while (!open.empty()) {
     for (Object& object : open) object.declared = compile(object, CompilePass::declarations);
-    const auto left = std::ranges::stable_partition(open, &Object::declared);
-    if (left.size() == open.size()) break;
-    open = std::span(left.begin(), left.end());
+    const auto left = std::stable_partition(open.begin(), open.end(), [](const Object& it) { return it.declared; });
+    if (left == open.begin()) break;
+    open = std::span(left, open.end());
   }
   compiler_.free_error_list(s_);
 }

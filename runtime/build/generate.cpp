@@ -17,7 +17,7 @@
 namespace kx {
 namespace {
 
-// In quotes, with a "~" before each character that can't stand there itself.
+// A string as sources write it: in quotes, with a "~" before each character that can't stand there itself.
 std::u16string ob_src_string_literal(std::u16string_view text) {
   static constexpr std::pair<char16_t, char16_t> escapes[] = {{u'\b', u'b'}, {u'\t', u't'}, {u'\n', u'n'},
                                                               {u'\v', u'v'}, {u'\f', u'f'}, {u'\r', u'r'},
@@ -35,10 +35,10 @@ std::u16string date_literal(const DateTime& d) {
   return format_text(u"Date(\"%d-%d-%d\")", int(d.year) + 1900, int(d.month) + 1, int(d.day));
 }
 
-// Fractions have six digits, as they are read.
 std::u16string time_literal(const DateTime& t) {
   std::string fraction = "0";
-  if (t.microseconds) fraction = std::to_string(1000000 + t.microseconds).substr(1);  // with its leading zeros
+  // Microseconds are six digits behind the point: 5000 is ".005000". The added million keeps the leading zeros.
+  if (t.microseconds) fraction = std::to_string(1000000 + t.microseconds).substr(1);
   return format_text(u"Time(\"%d:%d:%d.%s\")", int(t.hour), int(t.minute), int(t.second), to_utf16(fraction));
 }
 
@@ -96,16 +96,17 @@ std::u16string ob_src_variable_decl(ObThis* s, const FieldInfo& field) {
 // Such as "   function long of_count (Ref string as_name)".
 std::u16string ob_src_prototype_decl(const PrototypeInfo& p) {
   static constexpr std::u16string_view modes[] = {u"", u"Ref ", u"...", u"ReadOnly "};
-  const bool result = !p.return_type.empty();
-  std::u16string text = result ? u"   function " : u"   subroutine ";
-  if (p.event) text = result ? u"   event type " : u"   event ";
-  if (result) text.append(p.return_type).append(u" ");
+  const bool has_result = !p.return_type.empty();
+  std::u16string text = has_result ? u"   function " : u"   subroutine ";
+  if (p.event) text = has_result ? u"   event type " : u"   event ";
+  if (has_result) text.append(p.return_type).append(u" ");
   text.append(p.name).append(u" (");
-  std::u16string_view before;
+  std::u16string_view separator;  // none before the first argument
   for (const ArgumentInfo& a : p.arguments) {
-    text.append(before).append(modes[a.mode]);
-    if (a.mode != Parameter::open_list) text.append(a.type_name).append(u" ").append(a.name).append(a.bounds);
-    before = u", ";
+    text.append(separator).append(modes[a.mode]);
+    separator = u", ";
+    if (a.mode == Parameter::open_list) continue;  // "..." has neither type nor name
+    text.append(a.type_name).append(u" ").append(a.name).append(a.bounds);
   }
   return text + u")\r\n";
 }
@@ -121,7 +122,8 @@ bool names_inner_class(ObThis* s, OB_GROUP_DATA& group, const PrototypeInfo& p) 
   return false;
 }
 
-// What the class has more than that ancestor, for everybody: from "public:" to the last of its functions.
+// The source of all public members that the class has and the ancestor hasn't: from "public:" to the last function.
+// `with_inner`: also members whose types are inner classes.
 std::u16string public_face(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor,
                            std::u16string_view before_functions, bool with_inner) {
   std::u16string fields;
@@ -131,6 +133,7 @@ std::u16string public_face(ObThis* s, const ClassPlace& type, const ClassPlace& 
   }
   std::u16string events;
   std::u16string functions;
+  // A table of functions begins with those of the ancestor.
   for (size_t slot = ancestor.entry->vtable.size(); slot < type.entry->vtable.size(); ++slot) {
     const std::optional<PrototypeInfo> p = ob_get_proto_info(s, type, uint16_t(slot));
     if (!p) continue;
@@ -161,11 +164,12 @@ std::u16string ob_src_interface_text(ObThis* s, OB_CLASS_HNDL handle) {
   std::u16string text = format_text(u"\r\nglobal type %s from %s%s\r\n", type.name(), ancestor.name(),
                                     by_value ? u" autoinstantiate" : u"");
   text += public_face(s, type, ancestor, format_text(u"   // public scripts from %s\r\n", type.name()), true);
-  if (ob_get_ancestor_system_class(s, type).id() == ids::type::structure) text.resize(text.find(u"forward prototypes"));
+  const bool is_structure = ob_get_ancestor_system_class(s, type).id() == ids::type::structure;
+  if (is_structure) text.resize(text.find(u"forward prototypes"));  // structures have no functions
   return text;
 }
 
-// Every non-visual object has the field for the name, so the proxy only gives it a value.
+// `ProxyName` is a field of every non-visual object, so the source only gives it a value.
 std::u16string ob_src_proxy_text(ObThis* s, OB_CLASS_HNDL handle, std::u16string_view name,
                                  std::u16string_view proxy_name) {
   const ClassPlace type = ob_find_class(s, handle);
@@ -173,10 +177,10 @@ std::u16string ob_src_proxy_text(ObThis* s, OB_CLASS_HNDL handle, std::u16string
   if (!type || !built_in) return {};
   const std::u16string_view known_as = proxy_name.empty() ? type.name() : proxy_name;
   const std::u16string connect = u"function long SetConnect (connection theConnection)\r\n";
-  const std::u16string comment(known_as.substr(0, known_as.find_first_of(u"\r\n")));
+  const std::u16string first_line(known_as.substr(0, known_as.find_first_of(u"\r\n")));  // a comment ends with its line
   return format_text(u"\r\nglobal type %s from NonVisualObject\r\n   ProxyName = %s\r\n", name,
                      ob_src_string_literal(known_as)) +
-         public_face(s, type, built_in, u"   " + connect + u"\r\n   // public scripts from " + comment + u"\r\n",
+         public_face(s, type, built_in, u"   " + connect + u"\r\n   // public scripts from " + first_line + u"\r\n",
                      false) +
          u"public " + connect + u"   return theConnection.CreateInstanceFromProxy(this)\r\nend function\r\n";
 }
@@ -190,9 +194,9 @@ bool is_name(std::u16string_view name) {
   if (name.empty()) return false;
   if (is_digit(name[0]) || name[0] == u'-') return false;
   return std::ranges::all_of(name, [](char16_t c) {
-    const char16_t letter = c | 32;
-    if (c >= 128 || is_digit(c)) return true;
-    if (letter >= u'a' && letter <= u'z') return true;
+    const char16_t lower = c | 32;
+    const bool is_letter = c >= 128 || (lower >= u'a' && lower <= u'z');  // whatever isn't ASCII counts as one
+    if (is_letter || is_digit(c)) return true;
     return std::u16string_view(u"_#%$-").find(c) != std::u16string_view::npos;
   });
 }
@@ -204,7 +208,8 @@ bool ob_create_generated_class(ObThis* s, std::u16string_view name, const std::u
   return ob_compile_sources(s, {&source, 1});
 }
 
-// The class of the group and its `proxyname`; no name unless its built-in ancestor is of that kind.
+// The group's own class and the value of its field `proxyname`. The name is empty when the class doesn't descend from
+// the built-in class `kind`.
 std::pair<ClassPlace, std::u16string> with_proxy_name(ObThis* s, uint16_t group, uint16_t kind) {
   OB_GROUP_DATA* const data = ob_group_data_srch(s, group);
   if (!data) return {};
@@ -242,12 +247,14 @@ bool ob_create_interface_in_library(ObThis* s, std::span<const OB_CLASS_HNDL> ty
 
 bool ob_create_nvo_proxy(ObThis* s, uint16_t group, const std::u16string& library) {
   const auto [type, name] = with_proxy_name(s, group, ids::type::nonvisualobject);
-  return name.empty() || ob_create_interface_class(s, type.handle(), name, library);
+  if (name.empty()) return true;  // the object wants no proxy
+  return ob_create_interface_class(s, type.handle(), name, library);
 }
 
 bool ob_refresh_remote_proxy(ObThis* s, uint16_t group, const std::u16string& library) {
   const auto [type, name] = with_proxy_name(s, group, kind_proxy);
-  return name.empty() || ob_create_interface_class(s, type.handle(), std::u16string(type.name()), library, name);
+  if (name.empty()) return true;
+  return ob_create_interface_class(s, type.handle(), std::u16string(type.name()), library, name);
 }
 
 }  // namespace kx

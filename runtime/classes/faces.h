@@ -11,7 +11,8 @@
 
 namespace kx {
 
-// The application may give these any classes. Who uses only these of its variables needs nothing else of it.
+// Every application has these variables, and may give them any classes. A group that uses no others of its variables
+// runs in any application.
 inline constexpr std::u16string_view globals_of_every_application[] = {u"sqlca", u"sqlda", u"sqlsa", u"error",
                                                                        u"message"};
 bool is_global_of_every_application(std::u16string_view name);
@@ -41,7 +42,7 @@ class FacesMet {
 
  private:
   std::unordered_map<uint64_t, uint64_t> hashes_;  // by key; 0: there are several
-  bool only_times_ = false;                        // tell the age of some group
+  bool only_times_ = false;                        // some group has no face, so its version shows only in its times
 };
 
 // A hash of the type of a field or variable, array bounds included. It is the same in every group.

@@ -70,8 +70,9 @@ OB_GROUP_DATA* group_of(ObThis* s, OB_CLASS_HNDL type) {
 bool ob_class_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id) {
   if (!group || class_kind(id) == ClassKind::simple || class_kind(id) == ClassKind::none) return nowhere(group, id);
   if (class_kind(id) == ClassKind::system && group != s->typedef_group) {
+    if (!s->typedef_group) return nowhere(group, id);
     group = s->typedef_group;
-    return group || nowhere(group, id);
+    return true;
   }
 
   // The group's directory says where the class is declared.

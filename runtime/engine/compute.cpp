@@ -40,6 +40,7 @@ void release_operand(ObThis* s, Slot& slot) {
   else drop_temporary(s, slot, true);
 }
 
+// The word behind the instruction has a bit for each operand that stays.
 [[gnu::noinline]] void release_operands(ObThis* s, const Ins* ip, Slot* base) {
   const uint16_t staying = ip[1].a;  // a bit for each operand that isn't released
   if (!(staying & 1)) release_operand(s, slot_at(base, ip->b));
@@ -100,7 +101,7 @@ OBDATA first_unit(ObThis*, const Operands& o) {
   return node_integer(text.empty() ? 0 : int16_t(text[0]));
 }
 
-// What `part` leaves of the first operand.
+// What `part` leaves of the first operand. If that is all of it, the text isn't copied but gets a further owner.
 template <class Part>
 OBDATA cut(ObThis* s, const Operands& o, Part&& part) {
   if (!is_text(*o[0]) || is_missing(o[1]) || is_missing(o[2])) return node_null(type_string);
@@ -163,7 +164,7 @@ OBDATA pos(ObThis*, const Operands& o) {
 OBDATA digits(ObThis* s, const Operands& o) {
   if (o[0]->is_null()) return node_null(type_string);
   const int32_t value = number(*o[0]);
-  uint32_t left = value < 0 ? 0 - uint32_t(value) : uint32_t(value);
+  uint32_t left = value < 0 ? 0 - uint32_t(value) : uint32_t(value);  // unsigned: the lowest long has no positive one
   size_t size = value < 0 ? 2 : 1;
   for (uint64_t limit = 10; left >= limit; limit *= 10) ++size;
   auto* const text = static_cast<char16_t*>(s->lvalue_subpool->alloc((size + 1) * sizeof(char16_t)));
@@ -281,7 +282,8 @@ OBDATA change_places(ObThis*, const Operands& o) {
   const bool done = !null && change(*room, decimal(*o[0]), int16_t(number(*o[1])));
   if (!done) *room = {};
   OBDATA result = node_decimal(room, mark_borrowed);
-  result.flags |= !done;
+  static_assert(flag_null == 1);
+  result.flags |= !done;  // null, without a jump
   return result;
 }
 
@@ -386,6 +388,8 @@ bool convert(const OBDATA& x, const OBDATA&, OBDATA& result) {
 
 }  // namespace
 
+// Here and below, the table of instructions becomes a `switch`: each of its rows is a case, whose answer is what stands
+// in its column `how` behind the word that is defined here. Rows with another word there give an empty answer.
 AnyFunction any_function_of(uint16_t opcode) {
   switch (opcode) {
 #define OP(number, name, operands, takes, leaves, family, how, ...) \

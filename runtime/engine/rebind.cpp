@@ -102,8 +102,8 @@ std::optional<uint16_t> slot_by_name(ObThis* s, const ClassPlace& type, std::u16
   for (const PrototypePlace& one : all) {
     if (signature_for(s, one, arguments) == signature) return one.slot;
   }
-  if (!all.empty()) tell(s, err_other_definition, event ? u"event" : u"function", name, type, false);
-  else if (!event) tell(s, err_bad_routine, u"function", name, type, true);
+  if (!all.empty()) tell(s, err_other_definition, event ? u"event" : u"function", name, type, /*gone=*/false);
+  else if (!event) tell(s, err_bad_routine, u"function", name, type, /*gone=*/true);
   return {};
 }
 
@@ -172,12 +172,12 @@ uint32_t referenced_field(ObThis* s, const ConstPool& pool, uint32_t reference, 
   const std::u16string_view name = pool.text(field.name);
   const FieldPlace found = ob_type_field_ref(s, type, name);
   if (!found || found.slot == no_field) {
-    tell(s, err_property, u"field", name, type, true);
+    tell(s, err_property, u"field", name, type, /*gone=*/true);
     return no_field;
   }
   if (!binding) return found.slot;
   if (binding->shape == ob_shape_of(*found.owner.group, found.owner.entry->fields, *found.entry)) return found.slot;
-  tell(s, err_property, u"field", name, type, false);
+  tell(s, err_property, u"field", name, type, /*gone=*/false);
   return no_field;
 }
 
@@ -190,6 +190,7 @@ uint32_t field_of(ObThis* s, const Ins* ip, const OB_OBJECT_BASE* object) {
 
 // ---- Functions and events
 
+// The instruction at `op` has the place of its CallRef in two words, then the number of arguments, then flags.
 std::optional<uint16_t> referenced_slot(ObThis* s, const uint16_t* op, const OB_OBJECT_BASE* object,
                                         const Slot* arguments) {
   const DecodedRoutine& routine = *s->engine.frame->routine;

@@ -10,6 +10,8 @@
 
 namespace kx {
 
+// The style of a box is a sum: a set of buttons, an icon, which button is the default, and the rest. `box_buttons`,
+// `box_icons` and `box_defaults` are the bits that each of the first three takes.
 // clang-format off
 enum MessageBoxStyle : uint32_t {
   box_ok = 0, box_ok_cancel = 1, box_abort_retry_ignore = 2, box_yes_no_cancel = 3, box_yes_no = 4, box_retry_cancel = 5,
@@ -20,8 +22,8 @@ enum MessageBoxStyle : uint32_t {
 };
 // clang-format on
 enum MessageBoxButton : int32_t {
-  ask_person = -1,  // of a responder: as if there were none
-  default_button = 0,
+  ask_person = -1,     // the answer of a responder that leaves this box to the person
+  default_button = 0,  // the answer of a responder that takes the box's default
   id_ok = 1,
   id_cancel,
   id_abort,
@@ -38,17 +40,17 @@ MessageBoxButton FN_MessageBox(ObThis*, std::u16string_view title, std::u16strin
 // An error that ends the application. The message goes to standard error, with a display also into a box.
 void FN_ErrorBox(ObThis*, std::u16string_view title, std::u16string_view message);
 
-// Answers the boxes in place of a person, for tests and programs that drive others; default_button takes that one. An
-// empty function: nobody does.
+// Answers the boxes in place of a person, for tests and programs that drive others. An empty function removes the
+// responder.
 using DialogResponder =
     std::function<MessageBoxButton(ObThis*, std::u16string_view title, std::u16string_view text, uint32_t style)>;
 void set_dialog_responder(DialogResponder);
 
 struct ColorChoice {
   int32_t color = 0;
-  std::array<int32_t, 16> custom{};  // those that the person has mixed
+  std::array<int32_t, 16> custom{};  // colours that the person has mixed
 };
-// False when it is cancelled, as it is when nobody answers.
+// False when the person cancels, or when nobody is there to choose.
 bool FN_AskForColor(ObThis*, ColorChoice&);
 using ColorResponder = std::function<bool(ObThis*, ColorChoice&)>;
 void set_color_responder(ColorResponder);

@@ -198,9 +198,9 @@ struct OB_PROTOTYPE {
   uint32_t parameters = no_offset;
   uint32_t alias = no_offset;
   uint32_t library = no_offset;
-  uint16_t slot = 0xFFFF;
-  uint16_t module = 0xFFFF;
-  uint16_t routine = 0xFFFF;
+  uint16_t slot = 0xFFFF;     // in the vtable; here and below, 0xFFFF: none
+  uint16_t module = 0xFFFF;   // its entry in the class's `modules`
+  uint16_t routine = 0xFFFF;  // its id: see groups.h
   uint16_t system_id = 0;
   uint16_t return_type = 0;
   uint16_t bits = 0;  // parameter count, event, kind, access, mark
@@ -356,7 +356,7 @@ struct OB_GROUP_DATA {
   uint16_t flags = 0;
   uint16_t reserved = 0;
   uint16_t id = no_group;
-  uint32_t version = 0x300EE;
+  uint32_t version = 0x300EE;  // of the stored form
   uint16_t object_type = 0;
   bool modified = false;
   std::u16string entry_name;  // with extension

@@ -59,7 +59,7 @@ class HolderList {
       for (uint32_t i = 0; i < many()->count; ++i) visit(unpack(many()->all()[i]));
       return;
     }
-    const uint64_t first = first_;
+    const uint64_t first = first_;  // copies, since a visit may change the list
     const uint64_t second = second_;
     if (first) visit(unpack(first));
     if (second) visit(unpack(second));
@@ -76,7 +76,7 @@ class HolderList {
   struct Many {  // in one block with the holders, which follow it
     uint32_t count;
     uint32_t room;
-    Index* index;  // of long lists
+    Index* index;  // finds a place in a long list; null in a short one
     uint64_t* all() { return reinterpret_cast<uint64_t*>(this + 1); }
   };
   bool is_long() const { return first_ && !(first_ & 1); }

@@ -10,12 +10,12 @@ enum SqlDirection : uint16_t { sql_forward = 0, sql_first = 2, sql_last = 3, sql
 struct SqlRecord {
   uint32_t reserved = 0;
   uint32_t outputs = 0xFFFF;  // a flag word for each INTO variable, see below
-  uint32_t inner = 0xFFFF;    // select, selectblob: these have a record for their variables, and this one for the text
+  uint32_t inner = 0xFFFF;    // select, selectblob: a record of its own for the text; this one has the variables
   uint32_t name = 0xFFFF;     // of the cursor or procedure
   uint32_t markers = 0xFFFF;  // for each input, where its ? begins and ends in the text, u16
   uint32_t reserved2 = 0;
   uint32_t text = 0xFFFF;
-  uint32_t staged = 0;            // or staged_text
+  uint32_t staged = 0;            // 0, or staged_text
   uint32_t declaration = 0xFFFF;  // source of a `declare`, for the compiler: whoever opens it computes its inputs
   uint16_t direction = sql_forward, reserved3 = 0;  // of a fetch
   uint16_t inputs = 0;

@@ -9,19 +9,22 @@
 namespace kx {
 namespace {
 
-constexpr uint32_t smallest_chunk = 8;
+constexpr uint32_t smallest_chunk = 8;  // items
+// Each further chunk doubles the array, so this many lead from the smallest one to the largest array.
 constexpr int most_chunks = std::bit_width(ScriptArray::max_items) - std::bit_width(smallest_chunk) + 1;
 
-// Whether the items may have anything that ends with them.
+// Whether items may own something, such as a text or an object, that is copied and freed with them.
 bool can_own(const ScriptArray& array) { return ot_type_loc(array.empty) || array.empty.type == type_any; }
 
-// Items that begin with something of their own: objects of structures, blobs of declared length.
+// Whether a new item needs more than a copy of `empty`: a structure gets an object, a blob of declared length its
+// bytes.
 bool begins_with_value(const OBDATA& empty) {
   if (empty.is_object()) return empty.flags & flag_autoinstantiate;
   return empty.type == type_blob && empty.style() == style_long;
 }
 
-// An array whose items are still to be filled in. Those of a bounded one lie behind its head, in one block.
+// An array whose items are still to be filled in. A bounded array has them in its own block, behind the bounds. An
+// unbounded one (`count` is 0) gets memory for them from make_room().
 ScriptArray* new_array(SubPool& pool, const OBDATA& empty, std::span<const ArrayBound> bounds, uint32_t count) {
   const size_t head = sizeof(ScriptArray) + bounds.size_bytes();
   auto* array = new (pool.alloc(head + count * sizeof(OBDATA))) ScriptArray;
@@ -37,7 +40,7 @@ ScriptArray* new_array(SubPool& pool, const OBDATA& empty, std::span<const Array
   return array;
 }
 
-// Items that an unbounded array has memory for: its first chunk, and then always a doubling.
+// How many items an unbounded array has memory for: those of its first chunk, and then always twice as many.
 uint32_t room(const ScriptArray& array) {
   if (!array.items) return 0;
   return std::max(array.first_size, std::bit_ceil(array.count));
@@ -55,8 +58,10 @@ void make_room(SubPool& pool, ScriptArray& array, uint32_t count) {
     array.chunks = static_cast<OBDATA**>(pool.alloc(most_chunks * sizeof(OBDATA*)));
     std::fill_n(array.chunks, most_chunks, nullptr);
   }
-  for (uint32_t i = 0, size = array.first_size; size < count; ++i, size *= 2) {
+  uint32_t size = array.first_size;
+  for (uint32_t i = 0; size < count; ++i) {
     if (!array.chunks[i]) array.chunks[i] = static_cast<OBDATA*>(pool.alloc(size * sizeof(OBDATA)));
+    size *= 2;  // a chunk holds as many items as all before it
   }
 }
 
@@ -69,12 +74,12 @@ void free_memory(ScriptArray* array) {
   pool_free(array);
 }
 
-// Inner arrays come into the list, for the caller to free.
+// Frees what the items own. Only inner arrays are put into the list, for the caller to free.
 void free_items(ObThis* s, ScriptArray& array, std::vector<ScriptArray*>& inner) {
   for (uint32_t i = 0; i < array.count; ++i) {
     OBDATA& item = *array.at(i);
     WatchedPlace::ends(s, item);
-    if (item.is_reference()) {  // of a call's list
+    if (item.is_reference()) {  // the array is a list of arguments, and this one was passed by reference
       ot_free_refpak(s, item.mark == mark_owned ? item.ref : nullptr);
       continue;
     }
@@ -118,6 +123,8 @@ ScriptArray* make_array(ObThis* s, const OBDATA& empty, std::span<const ArrayBou
   array->count = count;
   for (uint32_t i = 0; i < count; ++i) *array->at(i) = empty;
   if (!begins_with_value(empty)) return array;
+
+  // Constructors run, so the array must be known to the collector.
   const KeptValue kept(s, array_node(array));
   for (uint32_t i = filled; i < count; ++i) ot_init_var_node(s, *array->at(i));
   return array;
@@ -176,27 +183,30 @@ OBDATA ob_init_array(ObThis* s, const ArrayBounds& declared, OB_CLASS_HNDL item)
   return array_node(ot_array_create_bounded(s, item, declared.item_flags, declared.bounds));
 }
 
-// Arrays within the array wait in a list until it has been freed.
+// Arrays within the array wait in a list until the array itself has been freed.
 void ob_array_free(ObThis* s, ScriptArray* array) {
   if (array && array->further_owners) {
     --array->further_owners;
     return;
   }
   std::vector<ScriptArray*> inner;
-  for (; array; inner.pop_back()) {
+  while (array) {
     if (array->owns_items && can_own(*array)) free_items(s, *array, inner);
     free_memory(array);
     if (inner.empty()) return;
     array = inner.back();
+    inner.pop_back();
   }
 }
 
 // Each array is copied as it is, and then its items are made independent, one array after the other.
 ScriptArray* ot_copy_array(ObThis* s, const ScriptArray& source) {
   ScriptArray* result = shallow_copy(*s->lvalue_subpool, source);
-  std::vector<ScriptArray*> inner{};
-  for (ScriptArray* array = result;;) {
-    for (uint32_t i = 0; can_own(*array) && i < array->count; ++i) {
+  std::vector<ScriptArray*> inner;
+  ScriptArray* array = result;
+  for (;;) {
+    const uint32_t shared = can_own(*array) ? array->count : 0;  // items that may share something with the source
+    for (uint32_t i = 0; i < shared; ++i) {
       OBDATA& item = *array->at(i);
       if (item.is_reference()) item = node_null(type_any);  // a variable is lent to one call only
       if (!item.is_array() || !item.array) {

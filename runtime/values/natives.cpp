@@ -8,7 +8,8 @@
 namespace kx {
 namespace {
 
-// The next argument as it was passed, or null.
+// The next argument as it was passed, or null. Some lists are made of nodes, others of the larger slots of the stack,
+// so the way from one to the next is counted in bytes.
 OBDATA* next_argument(ObThis* s) {
   ArgumentList& list = s->call.arguments;
   if (list.next >= list.count) return nullptr;
@@ -17,7 +18,7 @@ OBDATA* next_argument(ObThis* s) {
   return reinterpret_cast<OBDATA*>(reinterpret_cast<char*>(list.nodes) + size_t(number) * list.stride);
 }
 
-// The next argument's value, also when it is passed by reference, and whether there is one.
+// The next argument's value, also when it is passed by reference. `null` becomes true when it is null or missing.
 const OBDATA* next_value(ObThis* s, bool& null) {
   const OBDATA* n = ot_get_next_evaled_arg(s);
   if (n && n->is_reference()) n = ot_ref_place(s, *n->ref);
@@ -54,7 +55,8 @@ OBDATA ot_take_arg(ObThis* s) {
     return place ? ot_own_value(s, node_borrowed(*place)) : node_null(type_any);
   }
   const OBDATA value = ot_own_value(s, *n);
-  if (owns_payload(*n) || (n->is_array() && n->mark == mark_owned)) n->u = 0;
+  const bool is_taken_over = owns_payload(*n) || (n->is_array() && n->mark == mark_owned);
+  if (is_taken_over) n->u = 0;  // or the list would free it, too
   return value;
 }
 
@@ -108,10 +110,10 @@ void ot_set_return_val(ObThis* s, const OBDATA& value) {
     s->call.return_set = true;
     return;
   }
-  const bool decimal = value.type == type_decimal && !value.is_array();  // the result's slot has room for it
+  const bool decimal = value.type == type_decimal && !value.is_array();
   const OBDATA own = decimal ? value : ot_own_value(s, value);
   s->call.result.set(own);
-  if (decimal) free_value(s, own);
+  if (decimal) free_value(s, own);  // its digits have been copied into the slot
   s->call.return_set = true;
 }
 
@@ -159,8 +161,8 @@ int32_t ot_GarbageCollectSetTimeLimit(ObThis* s, uint32_t) {
   bool null;
   const int32_t interval = ot_get_longarg(s, null);
   OBDATA old = node_long(int32_t(s->gc_interval));
-  old.flags |= null;
-  if (!null) s->gc_interval = uint32_t(interval);
+  if (null) old.flags |= flag_null;
+  else s->gc_interval = uint32_t(interval);
   ot_set_return_val(s, old);
   return 1;
 }

@@ -20,7 +20,7 @@ namespace {
 struct Counts {
   static constexpr size_t n = Model::letter_count;
   std::vector<double> sequences = std::vector<double>(n * n * n * n);
-  std::array<double, 25> kinds{};
+  std::array<double, 25> kinds{};  // five kinds, each behind each
 
   void read(const std::string& path, double weight, bool running) {
     std::ifstream in(path);
@@ -34,6 +34,7 @@ struct Counts {
   }
 
  private:
+  // Letters have the numbers 1 to 26. All else is 0 and ends a word, beyond which no sequence reaches back.
   void count(const std::string& line, double weight, bool running) {
     size_t first = 0;
     size_t second = 0;
@@ -92,7 +93,7 @@ void learn_language(Model& model) {
   for (size_t k = 0; k < 25; k++) {
     double all = 0;
     for (size_t next = 0; next < 5; next++) all += counts.kinds[k - k % 5 + next];
-    const double flat = k < 5 ? 0.2 : 0.01;  // notes begin more words with digits than prose does
+    const double flat = k < 5 ? 0.2 : 0.01;  // behind a blank: notes begin more words with digits than prose does
     model.kinds[k] = float(std::log((1 - flat) * counts.kinds[k] / all + flat / 5));
   }
 }
@@ -245,7 +246,7 @@ int run(int count, char** words) {
     }
     learn(model.net, sample, 0.01f * float(1 - 0.98 * double(k) / double(samples)));
     if (k % 500000 == 0) {
-      std::fprintf(stderr, "%ld: %.1f %%\n", k, right / 100.);
+      std::fprintf(stderr, "%ld: %.1f %%\n", k, right / 100.);  // of the 10,000 that were judged
       right = 0;
     }
   }

@@ -61,20 +61,25 @@ std::string literal(const std::string& text) {
 
 int main(int count, char** words) try {
   if (count < 7) throw std::runtime_error("kx_module_headers: too few arguments");
+  const char* const header = words[1];
   const std::string options = words[2];
+  const char* const output = words[3];
+  const char* const stamp_file = words[4];
+  const char* const dependency_file = words[5];
   folders.assign(words + 6, words + count);
+
   std::string text;
-  add(words[1], text);
+  add(header, text);
   const std::string all = text + options;
   const kx::Fingerprint stamp = kx::fingerprint_of(std::as_bytes(std::span(all)));
   std::ostringstream digits;
   digits << std::hex << stamp.high << '-' << stamp.low;
-  write(words[3], "namespace kx {\nextern const char module_headers[] =\n" + literal(text) +
-                      ";\nextern const char module_options[] = " + literal(options) + ";\n}\n");
-  write(words[4], "namespace kx {\nextern const char machine_code_stamp[] = \"" + digits.str() + "\";\n}\n");
-  std::string dependencies = std::string(words[3]) + ":";
+  write(output, "namespace kx {\nextern const char module_headers[] =\n" + literal(text) +
+                    ";\nextern const char module_options[] = " + literal(options) + ";\n}\n");
+  write(stamp_file, "namespace kx {\nextern const char machine_code_stamp[] = \"" + digits.str() + "\";\n}\n");
+  std::string dependencies = std::string(output) + ":";
   for (const std::string& path : included) dependencies += " " + path;
-  write(words[5], dependencies + "\n");
+  write(dependency_file, dependencies + "\n");
   return 0;
 } catch (const std::exception& error) {
   std::cerr << error.what() << '\n';

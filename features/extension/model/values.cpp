@@ -26,7 +26,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     const bool has_no_array = node.is_array() && !node.array;
     if (!null && has_no_array) return fail;
     if (node.is_object()) ob_clear_instance_ref(s, &node);
-    node.flags = uint16_t((node.flags & ~flag_null) | (null != 0));
+    node.flags &= uint16_t(~flag_null);
+    if (null) node.flags |= flag_null;
     return 0;
   }
   KXRESULT GetKind(int32_t* out) override {
@@ -161,7 +162,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   // An object of its own around the value's record; one without a record for a null value.
   template <class Record, class Access, class Main>
   KXRESULT get_record(uint16_t type, KXRESULT (*make)(const Record*, Access**), Main** out) {
-    alignas(16) static constexpr uint8_t zeros[16] = {};
+    alignas(16) static constexpr uint8_t zeros[16] = {};  // the record of an empty value
     if (!is(type)) return fail;
     const bool is_date = type >= type_date;
     const DateTime date = is_date ? datetime_normal(date_of(node)) : DateTime();
@@ -178,7 +179,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     if (!takes(value.type)) return fail;
     ot_free_out_node(s, node);
     node = value;
-    if (value.type == type_decimal) node.flags |= places_mask;
+    if (value.type == type_decimal) node.flags |= places_mask;  // with as many places as the number has
     return 0;
   }
   // A copy of the record that another object has: a blob, a decimal or a date.

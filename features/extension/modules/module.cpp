@@ -73,7 +73,7 @@ std::shared_ptr<OBExtensionModule> open_module(std::u16string_view path, std::st
   std::shared_ptr<Module> library = load_module(path, why);
   if (!library) return nullptr;
   auto module = std::make_shared<OBExtensionModule>(std::move(library));
-  if (!module->base) return module;
+  if (!module->base) return module;  // no extension, so no session will use it
   const std::lock_guard lock(registry().mutex);
   std::weak_ptr<OBExtensionModule>& known = registry().by_base[module->base];
   if (auto earlier = known.lock()) return earlier;
@@ -95,7 +95,7 @@ Context::ModuleInUse* module_of(Context& context, const ExtensionRoutine& routin
     rt_error(context.s, err_secured, prototype_name(*routine.group, *routine.prototype));
     return nullptr;
   }
-  context.groups.insert(context.s->group_table[routine.group->id].share);
+  context.groups.insert(context.s->group_table[routine.group->id].share);  // so it isn't unloaded under the call
   const auto known = context.modules.find(name);
   if (known != context.modules.end()) return &known->second;
   std::shared_ptr<OBExtensionModule> module = find_module(context.s, *routine.group, name);
@@ -122,6 +122,7 @@ bool introduce_session(Context& context, Context::ModuleInUse& used, std::u16str
   return false;
 }
 
+// The instance loses its native object first, since Destroy may call scripts that look for it.
 bool destroy_now(Context& context, NativeObject& native) {
   const NativeObject last = std::exchange(native, {});
   return NativeCall(context, last.module->wide, nullptr).run([&] { last.object->Destroy(); });
@@ -132,7 +133,7 @@ void destroy_orphans(Context& context, bool all) {
     NativeCall(context, native.module->wide, nullptr).run([&] { native.object->Destroy(); });
 }
 
-// No script is left that could hear of a failure.
+// Tells all modules that the session ends. No script is left that could hear of a failure, so it is printed.
 void leave_modules(Context& context) {
   destroy_orphans(context, true);
   for (auto& [name, used] : context.modules) {
@@ -146,9 +147,10 @@ void leave_modules(Context& context) {
   }
 }
 
-// A fault or exception ends the foreign code, not the program. Only when the thread itself is being cancelled, that
-// goes on.
+// A fault or exception ends the foreign code, not the program. But the exception by which the system cancels a thread
+// has to travel on.
 bool run_without_session(const std::function<void()>& foreign) {
+  // run_guarded() is made for C: it takes a plain function, and hands it one pointer.
   const auto run = [](void* given) {
     const auto& function = *static_cast<const std::function<void()>*>(given);
     function();

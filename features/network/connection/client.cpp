@@ -102,11 +102,12 @@ SmiError DKX_ClientConnection::call(const SMIMSG& message, const Read& read) {
 }
 
 SmiError DKX_ClientConnection::check(Needs needs) const {
+  const bool lacks_server = needs >= a_server && transport_->isLocal();
+  const bool lacks_right = needs == an_administrator && privilege_ != connectwithadminprivilege;
   SmiError error;
-  if (!remote_) error = smi_error(smi_not_connected);
-  if (needs >= a_server && transport_->isLocal()) error = smi_error(smi_local_driver);
-  const bool may_ask = needs != an_administrator || privilege_ == connectwithadminprivilege;
-  if (!error.failed() && !may_ask) error = smi_error(smi_administrators_only);
+  if (lacks_server) error = smi_error(smi_local_driver);
+  else if (!remote_) error = smi_error(smi_not_connected);
+  else if (lacks_right) error = smi_error(smi_administrators_only);
   return transport_->failed(std::move(error));
 }
 

@@ -29,8 +29,7 @@ class DKX_ClientConnection final : public ObConnection,
   void callEnded(ObThis*, OBDATA& answer) override;
 
  private:
-  // What a request needs. Each kind also needs those before it; they are checked in this order, and the last failure
-  // counts.
+  // What a request needs. Each kind also needs those before it.
   enum Needs { a_connection, a_server, an_administrator };
   using Write = std::function<void(SMIMSG&)>;
   using Read = std::function<SmiError(const MessagePtr&)>;

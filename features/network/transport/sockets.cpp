@@ -23,11 +23,12 @@ namespace {
 
 constexpr size_t read_ahead = 4096;   // most messages come whole with one call
 constexpr size_t first_room = 65536;  // of a long message; doubled as it really arrives
-// A peer whose machine has vanished is noticed after two minutes. The first two are seconds.
-constexpr int alive_after = 60;
-constexpr int alive_every = 10;
+// A peer whose machine has vanished is noticed after two minutes: one of silence, and six questions without an answer.
+constexpr int alive_after = 60;  // seconds
+constexpr int alive_every = 10;  // seconds
 constexpr int alive_tries = 6;
 
+// To the order of bytes on the line, and back.
 uint32_t big_endian(uint32_t v) { return __builtin_bswap32(v); }
 
 void set_option(int socket, int level, int option, int value) {
@@ -79,6 +80,7 @@ std::u16string address_text(const sockaddr_storage& address, socklen_t size) {
   return format_text(address.ss_family == AF_INET6 ? u"[%s]:%s" : u"%s:%s", host, port);
 }
 
+// Peers come in by way of the lobby, where they wait until their first message is whole.
 class TcpListener final : public SocketListener {
  public:
   bool startListening(const SMI_ADDRESS& given, SMI_DRIVER_ERROR& error) override {
@@ -93,6 +95,10 @@ class TcpListener final : public SocketListener {
     int failure = 0;
     for (const addrinfo* a = found.list; a && !socket_; a = a->ai_next) {
       FileDescriptor socket(::socket(a->ai_family, a->ai_socktype | SOCK_CLOEXEC, a->ai_protocol));
+      if (!socket) {
+        failure = errno;
+        continue;
+      }
       set_option(socket.get(), SOL_SOCKET, SO_REUSEADDR, 1);
       const bool listens =
           ::bind(socket.get(), a->ai_addr, a->ai_addrlen) == 0 && ::listen(socket.get(), SOMAXCONN) == 0;
@@ -128,7 +134,8 @@ class TcpListener final : public SocketListener {
 bool set_error(SMI_DRIVER_ERROR& error, SMI_DRIVER_ERROR::Reason reason, std::u16string_view text) {
   error.reason = reason;
   text = text.substr(0, std::size(error.text) - 1);
-  *std::ranges::copy(text, error.text).out = u'\0';
+  std::ranges::copy(text, error.text);
+  error.text[text.size()] = u'\0';
   return false;
 }
 
@@ -178,10 +185,10 @@ bool SocketConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& err
       failure = errno;
       continue;
     }
-    tune(socket.get());  // the limit for sending holds for this, too
+    tune(socket.get());  // connecting takes no longer than sending may
     int result;
     do result = ::connect(socket.get(), a->ai_addr, a->ai_addrlen);
-    while (result != 0 && errno == EINTR);
+    while (result != 0 && errno == EINTR);  // after a signal, the same attempt goes on
     if (result == 0) {
       socket_ = std::move(socket);
       limitFirstAnswer();
@@ -190,8 +197,10 @@ bool SocketConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& err
     failure = errno;
   }
 
-  if (failure == EINPROGRESS || failure == ETIMEDOUT) set_error(error, SMI_DRIVER_ERROR::busy, server_name(address));
-  else if (!failure || failure == ECONNREFUSED) set_error(error, SMI_DRIVER_ERROR::not_found, server_name(address));
+  const bool took_too_long = failure == EINPROGRESS || failure == ETIMEDOUT;
+  const bool nobody_there = !found.list || failure == ECONNREFUSED;
+  if (took_too_long) set_error(error, SMI_DRIVER_ERROR::busy, server_name(address));
+  else if (nobody_there) set_error(error, SMI_DRIVER_ERROR::not_found, server_name(address));
   else set_system_error(error, failure);
   return false;
 }
@@ -199,7 +208,7 @@ bool SocketConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& err
 // Sends all parts with one call, since small ones must not travel alone. The system may take only some of the bytes;
 // the loop then goes on with the rest.
 bool SocketConnection::write(std::initializer_list<std::pair<const void*, size_t>> parts, SMI_DRIVER_ERROR& error) {
-  iovec left[2];
+  iovec left[2];  // what is still to be sent; a message has two parts, its length and itself
   size_t count = 0;
   for (const auto& [data, size] : parts) {
     left[count] = {const_cast<void*>(data), size};
@@ -240,7 +249,7 @@ size_t SocketConnection::take(void* to, size_t most) {
     ssize_t got;
     do got = ::recv(socket_.get(), buffer, size, 0);
     while (got < 0 && errno == EINTR);
-    if (limited_) {
+    if (limited_) {  // only the first answer had to come soon
       limited_ = false;
       set_limit(socket_.get(), SO_RCVTIMEO, 0);
     }
@@ -260,6 +269,7 @@ size_t SocketConnection::take(void* to, size_t most) {
   return size;
 }
 
+// What is held moves to the front, which makes room behind it.
 void SocketConnection::lookAhead() {
   ahead_.resize(read_ahead);
   std::memmove(ahead_.data(), held().data(), held().size());
@@ -311,7 +321,7 @@ std::u16string SocketConnection::peer() const {
 
 // ---- Connections that two threads read
 
-// If the process can't open the epoll set, too, the reading thread does all the reading.
+// The epoll set takes a second descriptor. If the process can't have that, the reading thread does all the reading.
 bool SharedConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
   if (!SocketConnection::connect(address, error)) return false;
   FileDescriptor set(::epoll_create1(EPOLL_CLOEXEC));
@@ -365,9 +375,9 @@ bool SharedConnection::receive(SMI_INCOMING& message, SMI_DRIVER_ERROR& error) {
   std::unique_lock lock(mutex_);
   const bool has_turn = turn_ == reading_thread;
   const bool is_first = limited_;
-  const bool wait = readable_ && has_turn && !is_first && held().empty();
+  const bool turn_is_over = readable_ && has_turn && !is_first && held().empty();
   lock.unlock();
-  if (wait && !awaitTurn()) return false;
+  if (turn_is_over && !awaitTurn()) return false;
   return SocketConnection::receive(message, error);
 }
 
@@ -421,7 +431,7 @@ SMI_DRIVER_CONNECTION* SocketListener::accept() {
     if (peer) {
       if (SMI_DRIVER_CONNECTION* connection = serve(std::move(peer))) return connection;
     } else if (errno == EMFILE || errno == ENFILE || errno == ENOBUFS || errno == ENOMEM) {
-      ::poll(nullptr, 0, 100);  // until somebody leaves
+      ::poll(nullptr, 0, 100);  // no descriptor or memory is free: tries again every 100 ms, until a peer has left
     } else if (errno == EINVAL || errno == EBADF) {
       return nullptr;  // shut down
     }

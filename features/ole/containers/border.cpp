@@ -66,6 +66,7 @@ bool Component::RequestBorderSpace(ui::Insets wanted) const {
     if (corner.x < wanted.left || corner.y < wanted.top) return false;
     return right >= wanted.right && below >= wanted.bottom;
   }
+  // The room of the sheets is what the present bars leave, and new ones take their place.
   const ui::Ref<ui::MdiClient> client = frame->frame().mdi_client();
   const ui::Point corner = client->from_screen(control.origin());
   const int32_t right = client->client().width - corner.x - control.width + border_.left + border_.right;

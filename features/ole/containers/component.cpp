@@ -26,7 +26,7 @@ HRESULT Component::ask(const std::function<HRESULT()>& work) {
   HRESULT result = E_UNEXPECTED;
   const bool returned = guarded(s_, [&] { result = work(); });
   if (!returned) result = E_UNEXPECTED;
-  guarded(s_, [&] { keep = {}; });
+  guarded(s_, [&] { keep = {}; });  // with the last reference, the component runs its destructor
   return result;
 }
 

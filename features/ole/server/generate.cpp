@@ -132,7 +132,7 @@ int32_t Session::GenerateRegFile(std::span<const Variant> given) const {
   if (file.empty()) return no_file_name;
   if (breaks_line(id + class_name + name + description + libraries_)) return wrong_text;
   if (FAILED(CLSIDFromString(id.c_str(), &class_guid))) return wrong_class_id;
-  Text text = u"\uFEFF";
+  Text text = u"\uFEFF";  // the messages from 8045 on are the parts of the file that are always the same
   text.append(message_text(8045)).append(name).append(message_text(8046)).append(id).append(message_text(8047));
   text += key(name, description) + key(name + u"\\CLSID", id) + key(name + u"\\CurVer", versioned);
   text += key(name + u"\\NotInsertable", u"");
@@ -182,7 +182,7 @@ int32_t Session::GenerateTypeLib(std::span<const Variant> given) {
   if (!interface) return no_instance;
 
   // Three types: the functions as an interface that nobody sees, the one for scripts that is based on it, and the
-  // class.
+  // class. What a type is based on has a name of the system's, or its number in this list.
   const Text hidden = u"I" + name;
   const Text shown = u"D" + name;
   const IMPLDESC of_hidden[] = {{HREF_IUNKNOWN, 0}};

@@ -21,21 +21,25 @@ double round_step(double wanted) {
   return 10 * power;
 }
 
-// Months count from the year 0.
+// Months count from the year 0. The calendar has the years 1 to 9999.
+constexpr int first_month = 12;
+constexpr int last_month = 9999 * 12 + 11;
+
 int month_of(double day) {
   const Datum date = Datum::on_scale(day, type_date);
-  if (date.null()) return day < 0 ? 12 : 9999 * 12 + 11;
+  if (date.null()) return day < 0 ? first_month : last_month;  // beyond the calendar
   return (date.moment.year + 1900) * 12 + date.moment.month;
 }
 
 double start_of_month(int month) {
-  month = std::clamp(month, 12, 9999 * 12 + 11);
+  month = std::clamp(month, first_month, last_month);
   DateTime date;
   datetime_set(date, month / 12, month % 12 + 1, 1);
   return Datum(date, type_date).number;
 }
 
-// The first and last month of an axis that has both moments, in steps of so many months.
+// The first and last month of an axis that has both moments. Both are multiples of `step`: the first is rounded down,
+// the last one up.
 std::pair<int, int> months_around(double least, double most, int step) {
   int last = month_of(most);
   if (start_of_month(last) < most) ++last;
@@ -44,6 +48,8 @@ std::pair<int, int> months_around(double least, double most, int step) {
 
 }  // namespace
 
+// The axis takes the type of its first datum; dates become moments when one with a time comes. A new text gets the next
+// number.
 double Extent::number_of(const Datum& datum) {
   if (datum.null()) return NAN;
   const bool gets_time = type == type_date && datum.type == type_datetime;
@@ -85,7 +91,10 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
   }
   if (base_) {
     least_ = 1;
-    if (extent.least_positive <= most_) least_ = extent.least_positive * (from_zero ? .99 : 1);
+    if (extent.least_positive <= most_) {
+      least_ = extent.least_positive;
+      if (from_zero) least_ *= .99;  // so that also the smallest number has a bar
+    }
     most_ = std::max(most_, least_ * 1.01);
   } else if (type_ == type_double && (from_zero || least_ < most_ / 3)) {
     least_ = std::min(least_, 0.);
@@ -93,6 +102,8 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
   } else if (from_zero && type_ != type_double) {
     least_ -= (most_ - least_) / 20;  // so that also the earliest moment has a bar
   }
+
+  // Around a single number or moment there has to be some room.
   const bool same_ends = most_ - least_ <= std::max(std::abs(most_) * 1e-12, 1 / vast);
   if (!base_ && same_ends) {
     const bool at_zero = std::abs(most_) < 1 / vast;
@@ -158,7 +169,8 @@ void Scale::round_bounds(const AxisLook& look) {
     most_ = std::max(most_, start_of_month(last));
     return;
   }
-  constexpr double days[] = {1, 0, 0, 1, 3600 * second, 60 * second, second, second / 1e6};  // by AxisLook::Unit
+  // In days, by AxisLook::Unit. Years and months have no fixed length; they were dealt with above.
+  constexpr double days[] = {1, 0, 0, 1, 3600 * second, 60 * second, second, second / 1e6};
   double unit = std::min(look.round_to, vast);
   if (is_moment(type_)) unit *= days[look.round_unit];
   const double least = std::floor(least_ / unit + hair) * unit;
@@ -252,6 +264,7 @@ void Scale::choose_number_format() {
     format_ = u"0.###E+00";
     return;
   }
+  // Two behind the first digit: four for .02.
   const int most_places = std::max(0, 2 - int(std::floor(std::log10(smallest))));
   const auto is_exact = [this](int places) {
     const double factor = std::pow(10, places);
@@ -268,6 +281,7 @@ void Scale::choose_number_format() {
   if (places) format_ += u'.' + std::u16string(size_t(places), base_ ? u'#' : u'0');
 }
 
+// 0 at the lower end of the axis, 1 at the upper one.
 double Scale::at(double number) const {
   if (base_ && !(number > 0)) return NAN;
   double part = (number - least_) / (most_ - least_);
@@ -283,7 +297,7 @@ double Scale::origin() const {
 // Where the minor marks lie; 0 divisions: the usual number.
 std::vector<double> Scale::places_between(int divisions) const {
   std::vector<double> places;
-  if (!divisions) divisions = base_ == 10 ? 9 : 2;
+  if (!divisions) divisions = base_ == 10 ? 9 : 2;  // from 10 to 100, the marks lie at 20, 30 ...
   if (marks_.size() > 500) return places;
   for (size_t i = 1; i < marks_.size(); ++i)
     for (int part = 1; part < divisions; ++part)
@@ -303,6 +317,7 @@ std::u16string Scale::label(double mark, const TextLook& look) const {
   std::u16string text;
   if (percent_ && look.format.find(u'%') != Text::npos) text = look.formatted(mark / 100);
   else text = look.formatted(Datum::on_scale(mark, type_), format_);
+  // The format "0.##" leaves the point of a whole number.
   if (look.format.empty() && type_ == type_double && text.ends_with(u'.')) text.pop_back();
   if (percent_ && look.format.empty()) text += u'%';
   return look.shown(text, {.value = mark, .percent = percent_ ? mark : NAN});

@@ -122,7 +122,7 @@ bool Retrieval::read() {
   while (!store_.sql.cancelled) {
     const db::Outcome& outcome = *result_ ? (*result_)->fetch() : db::closed_outcome();
     if (outcome.status < 0) return report(outcome);
-    if (outcome.status) break;
+    if (outcome.status > 0) break;  // that was the last row
     add_row((*result_)->row());
     if (!tells) continue;
     const int32_t row = rows_->count(Buffer::primary);

@@ -52,7 +52,7 @@ Place Calculator::place(int32_t row, Buffer buffer) const {
   return {rows_->slot(buffer, row), buffer == Buffer::primary ? row : 0};
 }
 
-// Texts that the last value was made of end here.
+// Frees the texts that the last value was made of.
 void Calculator::begin(Place place) {
   at_ = place;
   texts_.clear();
@@ -231,18 +231,22 @@ Value Calculator::call(const Expression& e) {
   std::vector<Value> many(e.operands.size() > std::size(few) ? e.operands.size() : 0);
   const std::span<Value> values = many.empty() ? std::span(few, e.operands.size()) : std::span(many);
   for (size_t i = 0; i < values.size(); ++i) values[i] = run(e.operands[i]);
+  // The function writes a text or blob where it lasts as long as the value.
   std::u16string unused;
   const bool has_payload = e.type == type_string || e.type == type_blob;
-  return call_function(store_.session, e, values, has_payload ? texts_.emplace_front() : unused);
+  std::u16string& room = has_payload ? texts_.emplace_front() : unused;
+  return call_function(store_.session, e, values, room);
 }
 
 // The item as it is displayed: a label, or the text with its mask or format. Formulas within formats may ask for other
 // items in the same way, but not without end.
 std::u16string Calculator::format(int index) {
   struct Nesting {
-    int& depth;
+    explicit Nesting(int& depth) : depth(depth) { ++depth; }
     ~Nesting() { --depth; }
-  } const nesting{++store_.formatting_};
+    int& depth;
+  };
+  const Nesting nesting(store_.formatting_);
   if (nesting.depth > 3) return {};
   const Field& field = definition_->field(index);
   const Value value = field.formula ? formula(index) : column(index);

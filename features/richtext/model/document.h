@@ -17,10 +17,12 @@ using Text = std::u16string_view;
 constexpr char16_t object_character = 0xFFFC;
 constexpr char16_t line_break = 0x2028;
 constexpr int32_t twips_per_pixel = 15;
-constexpr int32_t longest_length = 22 * 1440;
-constexpr size_t longest_name = 255;  // of a face or field
+constexpr int32_t longest_length = 22 * 1440;  // 22 inches
+constexpr size_t longest_name = 255;           // of a face or field
 constexpr size_t most_tab_stops = 64;
 
+// To the nearest whole number: half a unit is added before the division, which cuts off what is behind the point. (A
+// mil is a thousandth of an inch.)
 constexpr int32_t pixels(int32_t twips) { return (twips + (twips < 0 ? -7 : 7)) / twips_per_pixel; }
 constexpr int32_t twips_of_mils(int32_t mils) { return (mils * 144 + (mils < 0 ? -50 : 50)) / 100; }
 constexpr int32_t mils_of_twips(int32_t twips) { return (twips * 100 + (twips < 0 ? -72 : 72)) / 144; }
@@ -32,7 +34,7 @@ enum Emphasis : uint8_t { bold, underline, subscript, superscript, italic, strik
 // How characters look.
 struct Style {
   std::u16string face = u"Arial";
-  int32_t half_points = 20;
+  int32_t half_points = 20;  // the size, as RTF counts it: 10 points
   draw::Color color;
   uint8_t marks = 0;  // a bit for each Emphasis
 

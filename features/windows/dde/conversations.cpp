@@ -128,7 +128,7 @@ uint32_t Conversations::initiate(uint32_t window, const Names& names, bool& exis
   const std::optional<Address> server = find_server(names, window, patience_of(s_));
   const uint32_t partner = server ? stand_in(*server) : 0;
   existed = find(window, partner) != nullptr;
-  if (partner) begin(all, {window, partner, names, false, {}});
+  if (partner) begin(all, {.window = window, .partner = partner, .names = names, .as_server = false, .links = {}});
   count_listeners();
   return partner;
 }
@@ -145,7 +145,13 @@ bool Conversations::post(uint32_t window, uint32_t partner, Kind kind, Packet pa
 std::optional<Conversations::Answer> Conversations::ask(uint32_t window, uint32_t partner, Kind kind, Packet& packet) {
   packet.serial = ++last_serial_;
   if (!post(window, partner, kind, packet)) return {};
-  Wait wait{window, partner, packet.serial, kind, packet, bool(packet.flags & Packet::as_server), {}};
+  Wait wait{.window = window,
+            .partner = partner,
+            .serial = packet.serial,
+            .asked = kind,
+            .packet = packet,
+            .as_server = bool(packet.flags & Packet::as_server),
+            .answer = {}};
   MessageQueue& queue = *MessageQueue::of_thread();
   const uint32_t patience = patience_of(s_);
   const uint32_t start = queue.ticks();
@@ -232,8 +238,8 @@ void Conversations::serve(uint32_t window, uint32_t partner, Kind kind, const Pa
       std::erase_if(conversation->links,
                     [&](const auto& item) { return packet.item.empty() || same_name(item, packet.item); });
   }
-  if (kind != WM_DDE_DATA || packet.flags & Packet::positive)
-    post(window, partner, WM_DDE_ACK, acknowledgement(packet, now.accepted));
+  const bool wants_answer = kind != WM_DDE_DATA || packet.flags & Packet::positive;
+  if (wants_answer) post(window, partner, WM_DDE_ACK, acknowledgement(packet, now.accepted));
 }
 
 std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
@@ -243,11 +249,13 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
   const uint32_t partner = stand_in(from);
   const Kind kind = Kind(m.message);
   if (answers_wait(window, partner, kind, *packet)) {
-    if (packet->flags & Packet::positive) post(window, partner, WM_DDE_ACK, acknowledgement(*packet, true));
+    const bool wants_answer = packet->flags & Packet::positive;
+    if (wants_answer) post(window, partner, WM_DDE_ACK, acknowledgement(*packet, true));
     return 0;
   }
   if (kind == WM_DDE_INITIATE) {
-    begin(all, {window, partner, {packet->item, packet->value}, true, {}});
+    const Names names{.application = packet->item, .topic = packet->value};
+    begin(all, {.window = window, .partner = partner, .names = names, .as_server = true, .links = {}});
   } else if (kind == WM_DDE_TERMINATE) {
     // Whoever has begun to end it has forgotten it already, so the answer isn't answered.
     for (const bool as_server : {false, true}) {
@@ -260,7 +268,7 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
     return 0;
   }
   count_listeners();
-  return {};  // these three have events of the ordinary kind
+  return {};  // for these three messages, the window also runs its ordinary events
 }
 
 // Without waiting for the partners: one that hangs mustn't keep the window open.

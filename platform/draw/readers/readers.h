@@ -65,6 +65,7 @@ class Budget {
 struct DibFormat {
   explicit DibFormat(Input&);
   bool packed() const { return compression == 1 || compression == 2; }  // in runs of 8 or 4 bits
+  // The bytes of a row. Each row begins at a multiple of 4.
   size_t stride(int bits_each) const { return (size_t(size.width) * size_t(bits_each) + 31) / 32 * 4; }
   // Packed rows may leave pixels as they are.
   void read_pixels(Input&, Bitmap&) const;

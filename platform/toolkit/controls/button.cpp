@@ -100,8 +100,6 @@ void PushButton::paint(Canvas& canvas) {
   canvas.label(text(), client().inset(2, 0), font(), ink, {.align = draw::Align::center, .mnemonic = true});
 }
 
-void PushButton::describe(Accessible& self) const {
-  if (self.role == Accessible().role) self.role = "push button";  // unless something else has named it already
-}
+void PushButton::describe(Accessible& self) const { self.role = "push button"; }
 
 }  // namespace kx::ui

@@ -39,8 +39,7 @@ void Choice::paint(Canvas& canvas) {
 }
 
 void Choice::describe(Accessible& self) const {
-  const bool has_own_role = self.role != Accessible().role;  // which the application has given it
-  if (!has_own_role) self.role = round_ ? "radio button" : "check box";
+  self.role = round_ ? "radio button" : "check box";
   self.checked = state_ == State::on;
   self.mixed = state_ == State::mixed;
 }

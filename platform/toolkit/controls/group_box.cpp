@@ -25,8 +25,6 @@ void GroupBox::paint(Canvas& canvas) {
   canvas.label(text(), title, font(), ink, style);
 }
 
-void GroupBox::describe(Accessible& self) const {
-  if (self.role == Accessible().role) self.role = "grouping";
-}
+void GroupBox::describe(Accessible& self) const { self.role = "grouping"; }
 
 }  // namespace kx::ui

@@ -31,7 +31,7 @@ void Label::set_greys_when_disabled(bool on) {
   invalidate();
 }
 
-// With the hatch behind it and, if wanted, a ring for the focus.
+// Paints the hatch, the text on it and, if that is wanted, a ring for the focus.
 void Label::paint_text(Canvas& canvas, const Font& font, Color color) {
   if (hatch_ != draw::Hatch::none) canvas.fill(client(), {draw::transparent, hatch_, text_color()});
   const bool greyed = greys_ && !enabled();
@@ -52,11 +52,9 @@ void Label::paint_frame(Canvas& canvas) {
   look::border(canvas, {0, 0, bounds().width, bounds().height}, border(), back_color(), look::normal, line);
 }
 
-void Label::describe(Accessible& self) const {
-  if (self.role == Accessible().role) self.role = "label";
-}
+void Label::describe(Accessible& self) const { self.role = "label"; }
 
-// A colour that a script has chosen takes the place of both signs.
+// People know a link by its colour and the line below it. A colour that a script has chosen takes the place of both.
 void Link::paint(Canvas& canvas) {
   const bool has_own_color = text_color() != look::ink;
   if (has_own_color) return paint_text(canvas, font(), text_color());
@@ -72,8 +70,6 @@ Cursor Link::cursor_at(Point at) const {
   return Cursor{"pointer"};
 }
 
-void Link::describe(Accessible& self) const {
-  if (self.role == Accessible().role) self.role = "link";
-}
+void Link::describe(Accessible& self) const { self.role = "link"; }
 
 }  // namespace kx::ui

@@ -2,8 +2,8 @@
 // what differs, so a script that moves and sizes a window ten times causes one request.
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <cstdlib>
-#include <ranges>
 
 #include "platform/library/modules.h"
 #include "platform/text/text.h"
@@ -128,8 +128,9 @@ void Desktop::State::present() {
   }
 
   // From the bottom, so owners come before what they own.
-  const std::vector<Ref<Widget>> tops = desktop.windows();
-  for (const Ref<Widget>& top : std::views::reverse(tops)) {
+  std::vector<Ref<Widget>> tops = desktop.windows();
+  std::ranges::reverse(tops);
+  for (const Ref<Widget>& top : tops) {
     if (!top->visible_) continue;
     Pane& pane = Inside::pane(*top);
     std::vector<Rect> repainted;

@@ -70,6 +70,7 @@ Rect dragged(Rect r, Hit hit, Point way, Size least) {
 
 // ---- Parts
 
+// The frame is as thick at the top as at the bottom, and the caption has the rest of the upper inset.
 Rect Window::caption_rect() const {
   const Insets around = frame_.insets();
   return Rect{0, 0, bounds().width, bounds().height}.inset(around.left).cut_top(around.top - around.bottom);
@@ -224,7 +225,8 @@ void Window::press_frame(Hit hit, Point at, bool twice) {
   if (!sizes && !moves) return;
   if (parent()) return drag_frame(hit, at);
   if (!desktop().display()) return;
-  const int edge = sizes ? int(hit) - int(Hit::left) + 1 : 0;
+  int edge = int(display::Edge::none);                                     // the whole window is moved
+  if (sizes) edge = int(display::Edge::left) + int(hit) - int(Hit::left);  // both types have the edges in one order
   desktop().display()->drag_window(handle(), display::Edge(edge));
 }
 

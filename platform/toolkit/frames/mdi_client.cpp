@@ -2,7 +2,7 @@
 #include "platform/toolkit/frames/mdi_client.h"
 
 #include <cmath>
-#include <ranges>
+#include <algorithm>
 
 #include "platform/toolkit/core/inside.h"
 
@@ -209,10 +209,10 @@ std::vector<Ref<Window>> MdiClient::sheets_to_arrange() {
 }
 
 void MdiClient::cascade() {
-  const std::vector<Ref<Window>> all = sheets_to_arrange();
+  std::vector<Ref<Window>> all = sheets_to_arrange();
+  std::ranges::reverse(all);  // from the bottom, so that each covers the one before
   cascade_step_ = 0;
-  // From the bottom, so that each covers the one before.
-  for (const Ref<Window>& sheet : std::views::reverse(all)) {
+  for (const Ref<Window>& sheet : all) {
     Rect place = next_place();
     if (sheet->frame().edge != Frame::sizing) place = {place.x, place.y, sheet->bounds().width, sheet->bounds().height};
     sheet->set_bounds(place);

@@ -50,7 +50,8 @@ class Window : public Widget {
   void set_topmost(bool);
   bool topmost() const { return topmost_; }
   Ref<MenuStrip> menu_bar() const { return menu_bar_; }
-  void set_menu_bar(Ref<MenuStrip>);  // one that hasn't begun, or null; the old one ends. Again the same: measured anew
+  // Takes a bar that hasn't begun, or null, and ends the old one. The same bar again is only measured anew.
+  void set_menu_bar(Ref<MenuStrip>);
 
   State state() const { return state_; }
   void set_state(State);

@@ -38,15 +38,15 @@ void put(Bytes& bytes, bool packed, int32_t number) {
 std::vector<InkPoint> corners_of(const std::vector<InkPoint>& points) {
   std::vector<InkPoint> kept;
   for (const InkPoint& point : points) {
-    const size_t n = kept.size();
-    const bool same_pressure =
-        n >= 2 && kept[n - 1].pressure == point.pressure && kept[n - 2].pressure == point.pressure;
-    if (same_pressure) {
-      const Point a = kept[n - 1].at - kept[n - 2].at;
-      const Point b = point.at - kept[n - 1].at;
-      const bool is_straight = int64_t(a.x) * b.y == int64_t(a.y) * b.x;
-      const bool goes_on = int64_t(a.x) * b.x + int64_t(a.y) * b.y >= 0;
-      if (is_straight && goes_on) kept.pop_back();
+    if (kept.size() >= 2) {
+      const InkPoint& middle = kept.back();
+      const InkPoint& first = kept[kept.size() - 2];
+      const bool same_pressure = middle.pressure == point.pressure && first.pressure == point.pressure;
+      const Point there = middle.at - first.at;
+      const Point on = point.at - middle.at;
+      const bool is_straight = int64_t(there.x) * on.y == int64_t(there.y) * on.x;
+      const bool goes_on = int64_t(there.x) * on.x + int64_t(there.y) * on.y >= 0;  // and doesn't turn back
+      if (same_pressure && is_straight && goes_on) kept.pop_back();
     }
     kept.push_back(point);
   }
@@ -147,7 +147,7 @@ class Reader {
 
   std::span<const uint8_t> rest_;
   bool sound_ = true;
-  const bool packed_;
+  const bool packed_;  // the last member, since it is read from the others
 };
 
 // ---- What may lie around them

@@ -9,7 +9,7 @@ namespace kx::ui {
 
 class MenuTracker;
 
-// Every widget that shows a menu is also one of these.
+// The bar and the popup are widgets, and have this as a second base.
 class MenuView {
  public:
   struct Row {
@@ -26,15 +26,16 @@ class MenuView {
   const std::vector<Row>& rows() const { return rows_; }
   const Ref<MenuItem>& current() const { return current_; }
   void set_current(Ref<MenuItem>);
-  Ref<MenuItem> item_at(Point) const;  // lines count as nothing
+  Ref<MenuItem> item_at(Point) const;  // null on a separating line, too
   Rect bounds_of(const MenuItem&) const;
-  Ref<MenuItem> neighbour(const Ref<MenuItem>& from, int direction) const;  // round the ends; from null: an end
-  std::vector<Ref<MenuItem>> items_for(char16_t mnemonic) const;
+  // The next item (direction 1) or the one before (-1), round the ends. From null: the first or the last one.
+  Ref<MenuItem> neighbour(const Ref<MenuItem>& from, int direction) const;
+  std::vector<Ref<MenuItem>> items_for(char16_t mnemonic) const;  // several items may have the same letter
 
  protected:
   void show_menu(Ref<MenuItem>);
   void describe_rows(Accessible&) const;
-  bool is_line(const MenuItem& item) const { return !is_bar() && item.is_line(); }
+  bool is_line(const MenuItem& item) const { return !is_bar() && item.is_line(); }  // a bar shows "-" as a text
 
   friend class MenuTracker;
   Ref<MenuItem> menu_;
@@ -43,10 +44,10 @@ class MenuView {
   Ref<MenuTracker> tracker_;  // while a person is in this menu
 };
 
-// The two columns of an item.
+// An item has two columns: its label, and the keys that choose it ("Ctrl+S").
 std::u16string_view label_of(const MenuItem&);
 std::u16string keys_of(const MenuItem&);
 const Font& font_of(const MenuItem&);
-std::u16string without_mnemonic(std::u16string_view);
+std::u16string without_mnemonic(std::u16string_view label);  // "&Save" as it is read: "Save"
 
 }  // namespace kx::ui

@@ -164,7 +164,7 @@ Cursor Edit::cursor_at(Point at) const {
 void Edit::describe(Accessible& self) const {
   constexpr size_t reach = 8192;
   const bool password = editor_.options().password;
-  if (self.role == Accessible().role) {
+  if (self.role == Accessible().role) {  // a mask with arrows has said already what it is
     self.role = wanted_.multiline ? "text" : "entry";
     if (password) self.role = "password text";
   }

@@ -186,7 +186,7 @@ class TextEditor {
   draw::FontMetrics metrics_{0, 0, 16, 7};
   std::u16string text_;
   std::vector<Paragraph> paragraphs_;  // never empty
-  mutable size_t layouts_made_ = 0;
+  mutable size_t layouts_made_ = 0;    // after every so many, those that nobody uses are dropped
   uint64_t revision_ = 0;
   size_t anchor_ = 0;
   size_t caret_ = 0;
@@ -194,13 +194,13 @@ class TextEditor {
   std::optional<Range> held_word_;  // dragging after a double click selects whole words
   std::vector<Step> undo_;
   std::vector<Step> redo_;
-  bool typing_ = false;  // the next character joins the last step
-  char16_t first_half_ = 0;
+  bool typing_ = false;      // the next character joins the last step
+  char16_t first_half_ = 0;  // of a character beyond 0xFFFF, whose other half is typed next
   std::u16string composition_;
   size_t composition_caret_ = 0;
-  Line top_;
-  int32_t left_ = 0;
-  std::vector<Row> painted_;
+  Line top_;                  // the first one in the view
+  int32_t left_ = 0;          // pixels that are scrolled away at the left
+  std::vector<Row> painted_;  // what the view shows, to find out what changes
 };
 
 }  // namespace kx::ui

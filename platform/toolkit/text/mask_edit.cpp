@@ -222,7 +222,7 @@ Cursor MaskEdit::cursor_at(Point at) const {
 }
 
 void MaskEdit::describe(Accessible& self) const {
-  if (spins_ && self.role == Accessible().role) self.role = "spin button";
+  if (spins_) self.role = "spin button";
   Edit::describe(self);
   // A date or a name has no number, but readers say the text of a field with arrows when its number is another.
   if (!spins_) return;

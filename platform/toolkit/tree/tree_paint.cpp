@@ -137,7 +137,7 @@ int32_t TreeView::column_x(int32_t level) const {
 
 // From where the row begins: the button, the state or check box, the picture and the label, as far as there are any.
 TreeView::Row TreeView::row(Item item, int32_t number) const {
-  const Content& it = content(item);
+  const Content& shown = content(item);
   const int32_t y = std::clamp(number - scroll(Axis::vertical).position, -1000, 100'000) * row_height_;
   const int32_t level = branches_.level(item);
   int32_t x = column_x(level);
@@ -148,11 +148,11 @@ TreeView::Row TreeView::row(Item item, int32_t number) const {
   };
   Row r{.whole = {0, y, client().width, row_height_}, .button = take(indent_)};
   const bool outermost = level == 1 && !style_.at_root;
-  if (!style_.buttons || !it.has_children || outermost) r.button = {};
-  if (it.state_picture && !state_pictures_.images.empty()) r.state = take(state_pictures_.size.width + part_gap);
-  else if (it.state_picture && style_.check_boxes) r.state = take(look::mark_size + 3 * part_gap);
+  if (!style_.buttons || !shown.has_children || outermost) r.button = {};
+  if (shown.state_picture && !state_pictures_.images.empty()) r.state = take(state_pictures_.size.width + part_gap);
+  else if (shown.state_picture && style_.check_boxes) r.state = take(look::mark_size + 3 * part_gap);
   if (!pictures_.images.empty()) r.picture = take(pictures_.size.width + part_gap);
-  r.label = take(draw::measure(it.label, font_of(item)).width + 2 * beside_label);
+  r.label = take(draw::measure(shown.label, font_of(item)).width + 2 * beside_label);
   return r;
 }
 
@@ -174,31 +174,31 @@ bool TreeView::looks_selected(Item item) const {
 
 // An item that has been cut is pale until it is pasted.
 void TreeView::paint_pictures(Canvas& canvas, Item item, const Row& r) const {
-  const Content& it = content(item);
+  const Content& shown = content(item);
   const auto draw = [&](const Pictures& list, int32_t number, Rect room) {
     const draw::Image* const image = picture_in(list, number);
     if (!image) return;
     const Rect place = room.middle(list.size.width, list.size.height);
-    if (it.cut) canvas.faded_image(*image, place, .45);
+    if (shown.cut) canvas.faded_image(*image, place, .45);
     else canvas.image(*image, place, 0, !enabled());
   };
   if (!state_pictures_.images.empty()) {
-    draw(state_pictures_, it.state_picture, r.state);
+    draw(state_pictures_, shown.state_picture, r.state);
   } else if (!r.state.empty()) {
     const Rect mark = r.state.middle(look::mark_size, look::mark_size);
     unsigned state = look::normal;
-    if (it.state_picture == 2) state |= look::on;
+    if (shown.state_picture == 2) state |= look::on;
     if (!enabled()) state |= look::disabled;
     look::check_mark(canvas, mark, state);
   }
-  draw(pictures_, it.selected ? it.selected_picture : it.picture, r.picture);
-  if (it.overlay) draw(pictures_, overlays_[it.overlay & 15], r.picture);
+  draw(pictures_, shown.selected ? shown.selected_picture : shown.picture, r.picture);
+  if (shown.overlay) draw(pictures_, overlays_[shown.overlay & 15], r.picture);
 }
 
 // The mark of the selection, the lines, the button, the pictures and the label.
 void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
-  const Content& it = content(item);
-  const bool target = it.drop_highlighted;
+  const Content& shown = content(item);
+  const bool target = shown.drop_highlighted;
   const bool chosen = target || looks_selected(item);
   unsigned state = look::normal;
   if (chosen) state |= look::on;
@@ -227,8 +227,8 @@ void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
     look::chevron(canvas, r.button, way, look::frame, 3);
   }
   paint_pictures(canvas, item, r);
-  const Color label_ink = it.cut ? mix(ink, back, .4) : ink;
-  canvas.label(it.label, r.label.inset(beside_label - 1, 0), font_of(item), label_ink,
+  const Color label_ink = shown.cut ? mix(ink, back, .4) : ink;
+  canvas.label(shown.label, r.label.inset(beside_label - 1, 0), font_of(item), label_ink,
                {.align = draw::Align::center, .right_to_left = style_.reads_right_to_left});
 }
 
@@ -277,13 +277,13 @@ void TreeView::describe(Accessible& self) const {
   const int32_t first = scroll(Axis::vertical).position;
   const auto describe_row = [&](int32_t number) {
     const Item item = branches_.at_row(number);
-    const Content& it = content(item);
+    const Content& shown = content(item);
     return Accessible{.role = "tree item",
-                      .name = it.label,
-                      .checked = style_.check_boxes && it.state_picture == 2,
-                      .selected = it.selected,
+                      .name = shown.label,
+                      .checked = style_.check_boxes && shown.state_picture == 2,
+                      .selected = shown.selected,
                       .focused = item == current_ && focused(),
-                      .expandable = it.has_children,
+                      .expandable = shown.has_children,
                       .expanded = branches_.is_open(item),
                       .bounds = row(item, number).label.intersection(client()),
                       .part = uint16_t(number - first + 1),

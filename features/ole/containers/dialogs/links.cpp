@@ -11,7 +11,7 @@
 namespace kx::ole {
 namespace {
 
-// Empty when the link has been cut.
+// The name of what the component is linked to; empty when the link has been cut.
 std::u16string source_of(Component& component) {
   BSTR name = nullptr;
   component.ask([&]() -> HRESULT {
@@ -83,7 +83,7 @@ void edit_link(const std::shared_ptr<Component>& component) {
 
 }  // namespace
 
-// Only a link that can't be updated needs a person.
+// Updates the link. If that fails, the person may look at the link and change it.
 void UpdateLinksDialog(KXOLEIP& control) {
   const std::shared_ptr<Component> component = control.component();
   if (!component || !component->link) return;

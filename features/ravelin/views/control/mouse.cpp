@@ -47,7 +47,7 @@ ui::Cursor Viewer::cursor_at(Point at) const {
   if (kind == Drag::width || kind == Drag::divider) return {"col-resize"};
   if (kind == Drag::height) return {"row-resize"};
   const Found found = target_at(at);
-  const bool has_text = found.row && found.column() && found.editor < Editor::check;
+  const bool has_text = found.row && found.column() && found.editor < Editor::check;  // a text, lines or a mask
   const bool is_field = has_text && !found.caption && !found.cell && !scene_.locked;
   if (is_field || (editor_ && editor_->bounds().contains(at))) return {"text"};
   return Window::cursor_at(at);
@@ -114,8 +114,9 @@ void Viewer::press(const Mouse& mouse) {
   const int column = store->can_be_current(found.column()) ? found.column() : store->current_column();
   const bool was_current = found.row == store->current_row() && column == store->current_column();
   if (found.row) {
-    active_pane_ = std::min(found.pane, panes() - 1);
-    if (!store->row_of_id(anchor_id_)) anchor_id_ = store->row_id(store->current_row());
+    active_pane_ = std::min(found.pane, panes() - 1);  // the event may have ended the second pane
+    const bool has_anchor = store->row_of_id(anchor_id_);
+    if (!has_anchor) anchor_id_ = store->row_id(store->current_row());
     if (!move_to(found.row, column, Reveal::item)) return;
     if (mouse.action == Mouse::down) select_rows(store->current_row(), mouse.with);
   }
@@ -174,11 +175,13 @@ void Viewer::select_rows(int32_t row, ui::Modifiers with) {
   const int32_t anchor = with.shift ? store->row_of_id(anchor_id_) : 0;
   if (!anchor) anchor_id_ = store->row_id(row);
   Rows& rows = store->rows();
-  const bool on = !with.control || anchor || !rows.selected(rows.slot(Buffer::primary, row));
-  if (!with.control) store->select_row(0, false);
+  const bool was_selected = rows.selected(rows.slot(Buffer::primary, row));
+  const bool turns = with.control && !anchor;  // Control alone selects a row or takes it out again
+  const bool on = !turns || !was_selected;
+  if (!with.control) store->select_row(0, false);  // all others go
   const auto [first, last] = std::minmax({row, anchor ? anchor : row});
   for (int32_t each = first; each <= last; ++each) rows.select(rows.slot(Buffer::primary, each), on);
-  rows.tell({Change::selection, 0, 1});
+  rows.tell({.kind = Change::selection, .row = 0, .count = 1});
 }
 
 // ---- Dragging

@@ -12,7 +12,7 @@ namespace {
 
 namespace look = ui::look;
 
-// A `border` that is given, also none, stands in place of the line above a sum.
+// A sum has a line above it. A `border` that the definition gives the sum, even `none`, takes the place of that line.
 bool has_rule(const Piece& piece) { return piece.sum && !piece.block->find(u"border"); }
 
 // Paints one band: its ground, then cells and texts, and on paper the rules between the rows.

@@ -23,7 +23,8 @@ const std::vector<TypeEntry> mariadb_types = {{u"varchar", SQL_VARCHAR, Type::te
                                               {u"longblob", SQL_LONGVARBINARY, Type::blob, false, false},
                                               {u"bit", SQL_BIT, Type::boolean, false, false}};
 
-// Of attributes with the same name the last one counts.
+// Adds to the text of a connection what we need. Of attributes with the same name the last one counts, so `option` has
+// to repeat what the text says already.
 void complete(std::u16string& text) {
   constexpr int64_t found_rows = 2;  // else an UPDATE that leaves a row as it is doesn't count it
   int64_t options = 0;
@@ -64,6 +65,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     const std::u16string text = Connection::literal(value);
     if (const auto* moment = std::get_if<DateTime>(&value))
       return word_for(*moment, u"date", u"time", u"timestamp") + text;
+    // Without an exponent, a number with a point is a decimal.
     if (std::holds_alternative<double>(value) && text.find_first_of(u"eE") == text.npos) return text + u"e0";
     const auto* characters = std::get_if<std::u16string_view>(&value);
     if (!characters || text.find(u'\\') == text.npos) return text;
@@ -72,13 +74,14 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     return u"_utf8mb4 " + Connection::literal(Bytes(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()));
   }
 
-  // By itself it waits a day for a table that a transaction has read.
+  // By itself, the server waits a day for a table that a transaction has read; with a limit, 30 seconds at most.
   void limit_waits(bool on) override {
     execute(on ? u"set @kx_lock_wait = @@lock_wait_timeout, lock_wait_timeout = least(@@lock_wait_timeout, 30)"
                : u"set lock_wait_timeout = ifnull(@kx_lock_wait, @@lock_wait_timeout)");
   }
 
-  // Since 11.6.2; before, our own conditions have to find it out.
+  // Servers since 11.6.2 tell that somebody else has changed the row. With older ones, our own conditions have to find
+  // it out.
   bool was_overtaken() const override { return outcome_.has_failed() && outcome_.code == 1020; }
 
   std::u16string stored_name(std::u16string_view name) override { return std::u16string(name); }
@@ -178,7 +181,8 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   std::unique_ptr<KeptRows> given_;  // what the last procedure gave back
 };
 
-// Decimals and moments travel as texts, with which the server would calculate as with floating numbers.
+// Decimals and moments travel as texts, with which the server would calculate as with floating numbers. So their
+// markers become `cast(? as decimal(65, 2))` and the like.
 std::optional<std::u16string> MariaDb::adapt(std::u16string_view text, std::span<const Value> values) {
   auto type_of = [](const Value& value) -> std::u16string {
     const auto* number = std::get_if<Decimal>(&value);
@@ -193,7 +197,7 @@ std::optional<std::u16string> MariaDb::adapt(std::u16string_view text, std::span
   if (std::ranges::all_of(values, [&](const Value& value) { return type_of(value).empty(); })) return {};
   const std::vector<size_t> places = markers(text);
   std::u16string adapted(text);
-  for (size_t i = std::min(places.size(), values.size()); i-- > 0;) {
+  for (size_t i = std::min(places.size(), values.size()); i-- > 0;) {  // backwards, so that the places in front stay
     const std::u16string type = type_of(values[i]);
     if (!type.empty()) adapted.replace(places[i], 1, u" cast(? as " + type + u")");
   }
