@@ -269,8 +269,8 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
   signalled_.reset();
   if (!error) return;
 
-  const bool failed_in_script =
-      stream.status == orb::user_exception;  // else the request or the answer has failed on its way
+  // Any other status means that the request or the answer has failed on its way.
+  const bool failed_in_script = stream.status == orb::user_exception;
   if (failed_in_script) {
     log_line(u"KX Runtime Error Occurs when try to invoke KX method %s in %s/%s. %s", operation,
              component->settings.package, component->settings.name, why);
