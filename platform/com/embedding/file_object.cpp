@@ -26,8 +26,9 @@ constexpr const OLECHAR* contents_stream = u"Contents";
 std::string safe_name(std::string name) {
   name = name.substr(name.find_last_of("/\\") + 1);
   std::erase_if(name, [](unsigned char c) { return c < ' ' || c == 127; });
+  constexpr size_t longest = 200;                                   // bytes
+  if (name.size() > longest) name.erase(0, name.size() - longest);  // its end tells the kind of file
   while (name.starts_with('.')) name.erase(0, 1);
-  while (name.size() > 200) name.erase(0, 1);  // its end tells the kind of file
   if (name.empty() || !is_utf8(name)) return "file";
   return name;
 }
