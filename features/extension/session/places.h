@@ -6,7 +6,7 @@
 
 namespace kx::extension {
 
-// The types by the names that those functions have: GetLong reads code::Long.
+// The types by the names that those functions have (KX_VALUE_TYPES).
 namespace code {
 // clang-format off
 constexpr uint16_t Int = type_integer, Long = type_long, Real = type_real, Double = type_double, Decimal = type_decimal,
