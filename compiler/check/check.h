@@ -24,20 +24,19 @@ class Checker {
  public:
   Checker(Model& model, NameTable& names, Arena& arena, Errors& errors);
 
-  // All take the expression by reference: a constant one becomes a literal. After an error the type is unknown, and
-  // nothing that only follows from it is reported.
+  // These report what is wrong. An `Expr*&` can be replaced: a constant expression becomes a literal. After an error
+  // the type is unknown, and nothing that only follows from the error is reported.
   Type value(Expr*& e, const Type* wanted = nullptr);
   Type call(Expr*& e);  // a statement: there may be no result
   void condition(Expr*& e);
-  bool in_object(const Expr&, const char16_t* what);
-  bool target(Expr*& e);  // something that can be assigned to
-  // The value as something of that type; says what is wrong when it can't be.
-  bool value_for(Expr*& e, const Type& type, std::u16string_view place);
+  bool in_object(const Expr&, const char16_t* what);  // false: `what` needs an object, and the script has none
+  bool target(Expr*& e);                              // false: nothing can be assigned to it
+  bool value_for(Expr*& e, const Type& type, std::u16string_view place);  // false: it can't be had as that type
 
-  bool is_staging(Expr* e);
+  bool is_staging(Expr* e);  // a variable with a dynamic staging area, in embedded SQL
   Type declared(const TypeName&, const Bounds&);
-  bool fits(const Type& from, const Type& to);
-  bool convert(Constant&, const Type& to);
+  bool fits(const Type& from, const Type& to);  // may be assigned, as far as types tell
+  bool convert(Constant&, const Type& to);      // false: not this one; it may have changed then
   Expr* literal(Place, const Constant&);
   Expr* number(Place, int16_t value, const Type& type = type_integer);
   std::u16string type_text(const Type&);
@@ -92,6 +91,7 @@ class Checker {
   bool fold_numbers(Op op, const Constant& a, const Constant& b, Constant& result);
   bool fold_texts(Op op, const Constant& a, const Constant& b, Constant& result);
 
+  // Why nothing can be assigned to a place: it is in a readonly parameter, or in a field that is only to be read here.
   const Local* lender(const Expr& e) const;
   static const Field* guarded_field(const Expr& e);
   Binding* bind(Expr& e, Binding::Kind kind);
@@ -101,7 +101,7 @@ class Checker {
   NameTable& names_;
   Arena& arena_;
   Errors& errors_;
-  std::unordered_set<Name> reported_;  // unknown names of this script
+  std::unordered_set<Name> reported_;  // unknown names of this script, each of which is reported once
 };
 
 }  // namespace kx::compiler

@@ -13,9 +13,9 @@ namespace kx::compiler {
 
 namespace {
 
-constexpr uint16_t none = 0xFFFF;
+constexpr uint16_t none = 0xFFFF;  // in place of a number of a variable, symbol or slot
 
-// Adds the bytes of a value to a key, by which an answer is kept.
+// Adds the bytes of a value to a key. Answers are kept by such keys, which hold all that the answer depends on.
 template <class T>
 void put(std::string& key, const T& value) {
   key.append(reinterpret_cast<const char*>(&value), sizeof value);
@@ -44,20 +44,23 @@ Type GroupModel::type_of(const ClassPlace& p) const {
   return t;
 }
 
+// A class that can't be loaded gives an unknown type, about which no further errors are reported.
 Type GroupModel::type_of(const OB_GROUP_DATA& group, uint16_t id) const {
-  if (id < first_class_type) return Type(id);
-  Type t = type_of(ob_find_class(s_, const_cast<OB_GROUP_DATA*>(&group), id));
-  return t.is_void() ? Type(type_unknown) : t;
+  const bool is_simple = id < first_class_type;
+  if (is_simple) return Type(id);
+  const Type found = type_of(ob_find_class(s_, const_cast<OB_GROUP_DATA*>(&group), id));
+  return found.is_void() ? Type(type_unknown) : found;
 }
 
 ClassPlace GroupModel::place(const Type& t) const {
   return t.is_class() ? ob_find_class(s_, class_handle(t.group, t.id)) : ClassPlace();
 }
 
-Type GroupModel::with_bounds(Type t, const std::optional<ArrayBounds>& b) {
-  if (!b) return t;
+// The array of that type with these bounds; without bounds, the type itself.
+Type GroupModel::with_bounds(Type t, const std::optional<ArrayBounds>& array) {
+  if (!array) return t;
   t.is_array = true;
-  if (!b->unbounded) t.bounds = arena_.list(b->bounds);
+  if (!array->unbounded) t.bounds = arena_.list(array->bounds);
   return t;
 }
 
@@ -67,12 +70,13 @@ Type GroupModel::variable_type(const OB_GROUP_DATA& group, const SymbolTable& ta
   return entry.node.is_array() ? with_bounds(t, get_array_bounds(table.names, entry.extra)) : t;
 }
 
+// Scripts run for an object, except global functions, each of which is in a class of its own below function_object.
 void GroupModel::set_self(const ClassPlace& type) {
   self_ = type;
   has_object_ = type && ob_get_ancestor_system_class(s_, type).name() != u"function_object";
 }
 
-// `object`type` names a type within another object.
+// The name is that of a type, or OBJECT`TYPE for a type within an object of another file.
 std::optional<Type> GroupModel::find_class(Name name) {
   auto [known, added] = classes_.try_emplace(name);
   if (!added) return known->second;
@@ -92,7 +96,8 @@ std::u16string GroupModel::class_name(const Type& t) {
 }
 
 uint16_t GroupModel::local_id(const Type& t) {
-  auto [known, added] = local_ids_.try_emplace(uint64_t(t.group) << 16 | t.id);
+  const uint64_t key = uint64_t(t.group) << 16 | t.id;
+  auto [known, added] = local_ids_.try_emplace(key);
   if (added) known->second = ob_get_local_class(s_, group_, place(t));
   return known->second;
 }
@@ -106,14 +111,14 @@ bool GroupModel::descends(const Type& type, const Type& from) {
 
 // ---- Values that are known when scripts are compiled
 
-// A value as a group stores it.
+// Makes a constant of a value that a group stores.
 const Constant* GroupModel::constant(const OB_GROUP_DATA& group, const OBDATA& stored, const Type& type) {
   OBDATA value = stored;
   if (stored.style() == style_constant) value = ot_resolve_const(s_, group.constants, stored);
   Constant result;
   result.type = type;
   if (value.is_null()) return arena_.make<Constant>(result);
-  switch (type.is_class() ? uint16_t(type_integer) : type.id) {
+  switch (type.id) {
     case type_double: result.real = value.d; break;
     case type_real: result.real = value.real(); break;
     case type_decimal:
@@ -127,12 +132,13 @@ const Constant* GroupModel::constant(const OB_GROUP_DATA& group, const OBDATA& s
     case type_datetime:
       if (value.date) result.date = *value.date;
       break;
-    default: result.whole = ot_get_longlong_value(type.is_numeric() ? value : node_integer(int16_t(value.u)));
+    default:  // a whole number; or a boolean, a character or an enumerated value, which are stored as an integer
+      result.whole = type.is_numeric() ? ot_get_longlong_value(value) : int16_t(value.u);
   }
   return arena_.make<Constant>(result);
 }
 
-// Without `of`, the value of any enumeration that the group knows.
+// Finds an enumerated value. `of` is its type; without one, all enumerations that the group knows are searched.
 const Constant* GroupModel::find_value(Name name, const Type* of) {
   Constant result;
   if (!of) {
@@ -153,12 +159,13 @@ const Constant* GroupModel::find_value(Name name, const Type* of) {
 
 // ---- Variables and fields
 
-// The text with which a cursor or procedure is declared; its variable's value leads to the record of the statement.
+// The text with which a cursor or procedure is declared. `value` is that of its variable: where the group's constants
+// have the record of the statement.
 std::u16string_view GroupModel::cursor_source(const OB_GROUP_DATA& group, const OBDATA& value) {
   SqlRecord record;
-  const uint8_t* at = group.constants.at(uint32_t(value.u), sizeof record);
-  if (!at) return {};
-  std::memcpy(&record, at, sizeof record);
+  const uint8_t* const stored = group.constants.at(uint32_t(value.u), sizeof record);
+  if (!stored) return {};
+  std::memcpy(&record, stored, sizeof record);
   if (record.declaration == no_offset) return {};
   return arena_.text(group.constants.text(record.declaration));
 }
@@ -174,7 +181,7 @@ const Field* GroupModel::find_field(const Type& object, Name name) {
   if (!added) return known->second;
   const ClassPlace type = place(object);
 
-  // One that this script may not use is found, too, so that the error can say so.
+  // A field that this script may not use is found, too, so that the error can say that it isn't accessible.
   FieldPlace found = ob_type_field_ref(s_, type, name->text, self_);
   const bool hidden = found.status == FieldPlace::not_accessible;
   if (hidden) found = ob_type_field_ref(s_, type, name->text);
@@ -188,26 +195,32 @@ const Field* GroupModel::find_field(const Type& object, Name name) {
   field.slot = found.slot;
   field.type = variable_type(group, table, *found.entry);
   if (field.type.is_class() && handle_class(found.type) >= first_class_type) {
-    const Type own = type_of(ob_find_class(s_, found.type));  // the class's own version of an inner object
-    field.type.id = own.id;
-    field.type.group = own.group;
+    // An inner object can have another class here than in the ancestor that declares the field.
+    const Type own_version = type_of(ob_find_class(s_, found.type));
+    field.type.id = own_version.id;
+    field.type.group = own_version.group;
   }
   field.readable = !hidden && ob_is_class_member_accessable(found.read_access(), found.relation, found.inherited);
   field.writable = !hidden && ob_is_class_member_accessable(found.write_access(), found.relation, found.inherited);
   if (found.entry->a & field_constant) field.constant = constant(group, found.entry->node, field.type);
   if (found.entry->a & field_indirect) name_functions(field, found);
   if (field.type.id == type_cursor || field.type.id == type_dbproc) field.sql = cursor_source(group, found.entry->node);
-  field.notifies = field.slot != 0xFFFF && ob_field_requires_update_notification(s_, type, field.slot);
+  field.notifies = field.slot != none && ob_field_requires_update_notification(s_, type, field.slot);
   known->second = arena_.make<Field>(field);
   return known->second;
 }
 
-// The functions that run when a property is used.
-void GroupModel::name_functions(Field& f, const FieldPlace& place) {
-  Name* const places[] = {&f.get, &f.set, &f.get_item, nullptr, nullptr, &f.upper_bound, &f.lower_bound};
+// Fills in the functions that run when the field, a property, is used.
+void GroupModel::name_functions(Field& field, const FieldPlace& place) {
   for (const FieldFunction& function : ob_field_get_indattr_funcs(place.owner, place.index)) {
-    if (function.kind >= std::size(places) || !places[function.kind]) continue;
-    *places[function.kind] = names_.find(function.name);
+    switch (function.kind) {
+      case FieldFunction::get: field.get = names_.find(function.name); break;
+      case FieldFunction::set: field.set = names_.find(function.name); break;
+      case FieldFunction::get_item: field.get_item = names_.find(function.name); break;
+      case FieldFunction::upper_bound: field.upper_bound = names_.find(function.name); break;
+      case FieldFunction::lower_bound: field.lower_bound = names_.find(function.name); break;
+      default: break;
+    }
   }
 }
 
@@ -220,7 +233,8 @@ std::vector<Type> GroupModel::structure_fields(const Type& t) {
   return types;
 }
 
-// A variable of this file. The variable that is named like its class is global, so it is found only with `object`.
+// A variable of this file. With `object` only the one that the file makes for its object is found, which is named like
+// the class and counts as global; else only those that were declared.
 std::optional<SharedVariable> GroupModel::own_variable(Name name, bool object) {
   const uint16_t index = ob_looksym_reference(group_.shared, name->text);
   if (index == none) return std::nullopt;
@@ -253,8 +267,8 @@ std::optional<SharedVariable> GroupModel::find_global(Name name, bool object) {
   if (is_object != object) return std::nullopt;
   SharedVariable variable;
   variable.type = variable_type(*group, group->shared, entry);
-  variable.index = ob_add_glbsym_var(group_, name->text, false,
-                                     variable.type.is_class() ? local_id(variable.type) : variable.type.id, none);
+  const uint16_t type_id = variable.type.is_class() ? local_id(variable.type) : variable.type.id;
+  variable.index = ob_add_glbsym_var(group_, name->text, false, type_id, none);
   if (variable.index == none || !variable.type.known()) return std::nullopt;
   if (entry.a & field_constant) variable.constant = constant(*group, entry.node, variable.type);
   known->second = variable;
@@ -273,10 +287,11 @@ const Target* GroupModel::target(const PrototypePlace& place) {
     Argument argument;
     argument.mode = compiler::Parameter::Mode(stored.mode());
     argument.type = type_of(group, stored.type);
-    if (stored.is_array())
-      argument.type =
-          with_bounds(argument.type, get_array_bounds(group.types.names, stored.bounds).value_or(ArrayBounds()));
-    argument.name = stored.name == no_offset ? nullptr : names_.find(group.types.names.text(stored.name));
+    if (stored.is_array()) {
+      const std::optional<ArrayBounds> bounds = get_array_bounds(group.types.names, stored.bounds);
+      argument.type = with_bounds(argument.type, bounds.value_or(ArrayBounds()));
+    }
+    if (stored.name != no_offset) argument.name = names_.find(group.types.names.text(stored.name));
     arguments.push_back(argument);
   }
   Target made;
@@ -290,7 +305,7 @@ const Target* GroupModel::target(const PrototypePlace& place) {
   return known->second;
 }
 
-// `user` is the class whose script calls; without one everything is accessible.
+// Finds the function or event of the class that a call with these arguments means.
 Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::span<const GivenArgument> given,
                          const ClassPlace& user) {
   std::string key;
@@ -299,18 +314,21 @@ Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::spa
   put(key, name);
   put(key, event);
   for (const GivenArgument& argument : given) {
-    const Type& own = argument.type;
-    put(key, own.id);
-    put(key, own.group);
+    const Type& given_type = argument.type;
+    put(key, given_type.id);
+    put(key, given_type.group);
     put(key, argument.variable);
-    put(key, own.is_array ? own.bounds.data() : nullptr);
-    put(key, own.is_array);
+    put(key, given_type.is_array ? given_type.bounds.data() : nullptr);
+    put(key, given_type.is_array);
   }
   auto [known, added] = calls_.try_emplace(std::move(key));
   if (!added) return known->second;
+
   std::vector<CallArgument> arguments;
-  for (const GivenArgument& g : given)
-    arguments.push_back({g.type.id, g.type.group, g.type.is_array, g.variable, g.type.bounds});
+  for (const GivenArgument& argument : given) {
+    const Type& given_type = argument.type;
+    arguments.push_back({given_type.id, given_type.group, given_type.is_array, argument.variable, given_type.bounds});
+  }
   CallMatch match;
   const MemberAccess access = ob_get_proto_access_type(s_, type, user);
   const PrototypePlace place = ob_type_proto_ref(s_, type, name->text, event, access, arguments, match);
@@ -319,9 +337,10 @@ Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::spa
     found.miss = Miss(match);
     return found;
   }
-  Target* const t = arena_.make<Target>(*target(place));
-  t->asked_class = local_id(type_of(type));
-  found = {t, Miss::none};
+  // The function may belong to an ancestor, but the call names the class that was asked.
+  Target* const called = arena_.make<Target>(*target(place));
+  called->asked_class = local_id(type_of(type));
+  found = {called, Miss::none};
   return found;
 }
 
@@ -352,12 +371,14 @@ std::vector<const Target*> GroupModel::routines_named(const Type& t, Name name, 
   return targets;
 }
 
+// For the error about a name that `outer` doesn't have: often it belongs to a control of the same window.
 Type GroupModel::inner_with(const Type& outer, Name name, bool event) {
   for (const ClassSlot& slot : group_.types.classes) {
     if (!slot.get()) continue;
     const Type inner = type_of(group_, slot->descriptor.id);
     const std::vector<const Target*> named = routines_named(inner, name, event);
-    if (std::ranges::none_of(named, [&](const Target* t) { return t->owner.same_class(inner); })) continue;
+    const bool has_own = std::ranges::any_of(named, [&](const Target* t) { return t->owner.same_class(inner); });
+    if (!has_own) continue;
     for (Type around = outer; !around.is_void(); around = enclosing(around)) {
       if (enclosing(inner).same_class(around)) return inner;
     }
@@ -365,27 +386,26 @@ Type GroupModel::inner_with(const Type& outer, Name name, bool event) {
   return type_void;
 }
 
-// A call of a function in another group goes through a symbol of the calling class.
+// A function of another group is called through a symbol of the calling class, which this declares.
 const Target* GroupModel::outside_function(const PrototypePlace& p, Name name) {
-  Target t = *target(p);
+  Target called = *target(p);
   const uint16_t record = ob_add_glbsym_func(group_, name->text, false, p.owner.id(), none);
-  t.reference = ob_declare_outside_routine(*self_.entry, name->text, record, t.signature);
-  t.reference_class = local_id(t.owner);
-  if (record == none || t.reference == none) return nullptr;
-  return arena_.make<Target>(t);
+  called.reference = ob_declare_outside_routine(*self_.entry, name->text, record, called.signature);
+  called.reference_class = local_id(called.owner);
+  if (record == none || called.reference == none) return nullptr;
+  return arena_.make<Target>(called);
 }
 
-// The application's external functions come before global ones. Both are called through a symbol of the class.
+// The application's external functions come before global ones.
 Found GroupModel::find_function(Name name, std::span<const GivenArgument> given) {
   const ClassPlace application = ob_find_class(s_, ob_get_appl_info(s_));
-  auto [function, added] = functions_.try_emplace(name);
+  auto [global, added] = functions_.try_emplace(name);
   if (added) {
     const GlobalDeclaration declared = ob_global_func_decl_search(s_, name->text);
-    if (declared.group != no_group)
-      function->second = ob_find_class(s_, class_handle(declared.group, declared.class_id));
+    if (declared.group != no_group) global->second = ob_find_class(s_, class_handle(declared.group, declared.class_id));
   }
   Miss miss = Miss::unknown;
-  for (const ClassPlace& type : {application, function->second}) {
+  for (const ClassPlace& type : {application, global->second}) {
     if (!type) continue;
     const Found found = search(type, name, false, given, self_);
     if (!found.target) {
@@ -405,7 +425,7 @@ Type GroupModel::system_functions() {
   return type_of(ob_find_class(s_, class_handle(s_->typedef_group_id, ids::type::systemfunctions)));
 }
 
-// A hash of the group's name (FNV-1a), and from there on the declarations are counted.
+// Begins with a hash of the group's name (FNV-1a), so that groups hardly ever give the same numbers, and counts on.
 uint32_t GroupModel::next_identity() {
   uint32_t hash = 2166136261u;
   for (char16_t c : group_.group_name()) hash = (hash ^ c) * 16777619u;

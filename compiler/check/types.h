@@ -1,4 +1,4 @@
-// Types as the compiler handles them, and what may become what.
+// Types as the compiler handles them.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -7,13 +7,13 @@
 
 namespace kx::compiler {
 
-constexpr uint16_t type_unknown = 0x3FFF;  // an error about it has been reported
+constexpr uint16_t type_unknown = 0x3FFF;  // of an expression with an error, which has been reported
 
 // What a variable is declared as, or what an expression gives.
 struct Type {
   uint16_t id = type_void;  // a type code, or a class in the group that declares it
   uint16_t group = no_group;
-  uint8_t places = 31;  // of a decimal; 31 is any number. A blob: 1 = of fixed length
+  uint8_t places = 31;  // of a decimal: digits behind the point, 31 for any number. Of a blob: 1 if its length is fixed
   uint16_t size = 0;    // of a blob of fixed length
   bool is_array = false;
   bool enumerated = false;
@@ -44,7 +44,7 @@ struct Type {
   bool is_character_array() const { return is_array && id == type_character; }
   bool is_boolean() const { return id == type_boolean && !is_array; }
   bool is_enumerated() const { return enumerated && !is_array; }
-  // Held by pointer, so that somebody has to free it.
+  // Whether values of the type lie in memory of their own, which somebody has to free.
   bool on_heap() const {
     if (is_array) return true;
     switch (id) {
@@ -56,7 +56,8 @@ struct Type {
       default: return false;
     }
   }
-  // Without regard to arrays. Classes of different groups may have the same id.
+  // The same type, whether it is that of a value or of an array's items. Classes of different groups may have the same
+  // id, so the group counts, too.
   bool same_class(const Type& other) const {
     if (id != other.id) return false;
     return id < first_class_type || group == other.group;
@@ -70,7 +71,8 @@ struct Type {
   }
 };
 
-// The type two numbers compute in: the later of long, ulong, longlong, decimal, real, double.
+// The type in which two numbers are added, multiplied and so on: the one that comes later among long, ulong, longlong,
+// decimal, real and double.
 uint16_t promoted(uint16_t a, uint16_t b);
 
 }  // namespace kx::compiler

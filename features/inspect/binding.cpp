@@ -20,8 +20,8 @@ struct Binding {
   std::shared_ptr<ObNativeObject> native;
 };
 
-// The natives of one session's objects. The map is emptied before they are told of it: what they do then can bind and
-// unbind other objects.
+// The native objects of one session, by the script objects that have them. At the end the map is emptied first, and
+// then the native objects are told: what they do then can bind and unbind others.
 struct Bindings : FeatureState {
   std::unordered_map<const OB_OBJECT_BASE*, Binding> by_object;
   uint32_t last_handle = 0;
@@ -41,7 +41,7 @@ void NativeObject_Set(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<ObNativ
   uint32_t handle = 0;
   if (native) {
     ++all.last_handle;
-    if (all.last_handle == 0) ++all.last_handle;  // 0 is none
+    if (all.last_handle == 0) ++all.last_handle;  // 0 stands for no native object
     handle = all.last_handle;
     all.by_object[object] = {handle, std::move(native)};
   }
@@ -64,7 +64,7 @@ int32_t answer(ObThis* s, const OBDATA& value) {
   return 1;
 }
 
-// Frees what the value held.
+// Frees the value's text or the like, and makes it null.
 OBDATA as_null(OBDATA value) {
   ot_free_val_ptr(value);
   value.flags |= flag_null;
@@ -89,13 +89,15 @@ void set_item(ObThis* s, ScriptArray& list, size_t index, OB_OBJECT_BASE* object
 }
 
 PrivateSession::PrivateSession(ObThis* owner, std::span<const std::u16string> libraries) {
-  const ThreadBinding back_to(rt_get_current_this());  // a new session takes the thread
+  // A new session becomes the current one of the thread. At the end the thread gets back the one that it has now.
+  const ThreadBinding back_to(rt_get_current_this());
   session_.reset(ob_mgr_init(owner->system_library));
   ObThis* const s = session_.get();
   ob_set_mode(s, SessionMode::no_scripts);
   s->engine.error_quiet = true;
   s->restrictions = owner->restrictions;
-  // The owner's own libraries may have been replaced since it opened them, or lie elsewhere than they are named.
+  // If the libraries are the owner's, its loader is used, too. Their files may have been replaced since the owner
+  // opened them, or lie elsewhere than their names say.
   const bool same = std::ranges::equal(libraries, ob_get_liblist(owner));
   std::shared_ptr<GroupLoader> loader;
   if (same) loader = ob_common_loader(owner);

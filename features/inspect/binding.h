@@ -1,5 +1,6 @@
-// Native objects behind script objects of the classes that descend from kxtocppobject. The field __native holds a
-// number, which any script can change or copy: it counts only in the very object that it was given to.
+// Native objects behind script objects of the classes that descend from kxtocppobject. A script object names its native
+// object by the number in its field __native. Scripts can change or copy that, so a number counts only in the object to
+// which it was given.
 #pragma once
 #include <memory>
 #include <span>
@@ -14,11 +15,11 @@ class ObNativeObject {
   virtual void unbound(ObThis*) {}  // its script object has let go of it
 };
 
-// In place of the one that the object had; null only takes that away.
+// Gives a script object a native object, in place of the one that it had. Null only takes the old one away.
 void NativeObject_Set(ObThis*, OB_OBJECT_BASE*, std::shared_ptr<ObNativeObject>);
 std::shared_ptr<ObNativeObject> NativeObject_Get(ObThis*, OB_OBJECT_BASE*);
 
-// Of the object whose native runs; null when it has none of that class.
+// The native object of the script object whose function runs. Null when there is none of that class.
 template <class Native>
 std::shared_ptr<Native> native_of_this(ObThis* s) {
   return std::dynamic_pointer_cast<Native>(NativeObject_Get(s, ot_get_curr_obinst_expr(s)));

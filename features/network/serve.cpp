@@ -1,5 +1,5 @@
-// Letting clients in: the work of `kx serve` between the application's open and close events, and servers within other
-// programs.
+// Servers that let clients in: the command `kx serve`, which does this between the application's open and close events,
+// and programs that have a server among other things.
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -20,8 +20,8 @@
 namespace kx {
 namespace {
 
-// The wish that the server stops. It comes from signals, whose handlers can do no more than write to a descriptor, and
-// from administrators.
+// Waits until somebody wants the server to stop: an administrator, or whoever sends the process a signal. The handler
+// of a signal can do hardly more than write to a descriptor, so the wish is sent through one.
 class StopRequest {
  public:
   StopRequest() {
@@ -31,7 +31,7 @@ class StopRequest {
     action.sa_flags = SA_RESTART;
     ::sigaction(SIGTERM, &action, &old_[0]);
     ::sigaction(SIGINT, &action, &old_[1]);
-    action.sa_handler = [](int) {};  // there is nothing to read again
+    action.sa_handler = [](int) {};  // SIGHUP asks servers to read their settings again, and this one has none
     ::sigaction(SIGHUP, &action, &old_[2]);
   }
   ~StopRequest() {
@@ -54,7 +54,7 @@ class StopRequest {
   struct sigaction old_[3];
 };
 
-// Waits for the stop. False when the time that scripts have to finish has passed before.
+// Waits until a stop is requested. False when the time that scripts have to finish has passed before.
 bool stops_in_time(const std::stop_token& stop) {
   std::mutex nothing;
   std::condition_variable_any pause;
@@ -62,7 +62,7 @@ bool stops_in_time(const std::stop_token& stop) {
   return pause.wait_for(lock, stop, time_to_finish, [&] { return stop.stop_requested(); });
 }
 
-// A thread that sees to it that no script holds up the end, for as long as the thread lives.
+// Starts a thread that asks all sessions to finish, again and again, so that no script holds up the end.
 std::jthread hurry(std::function<void()> ask_all) {
   return start_thread("ending", [ask_all = std::move(ask_all)](std::stop_token stop) {
     do ask_all();
@@ -79,12 +79,12 @@ bool hurry_all(const std::vector<std::shared_ptr<ObSession>>& sessions) {
   return all_get_on;
 }
 
-// Hurries what is left when an application ends, until its run has ended.
+// Makes sure that the end of an application comes to an end itself.
 struct Ending : FeatureState {
   std::jthread watch;
   void run_ends(ObThis*) override { watch = {}; }
 
-  // The process ends with the run.
+  // For `kx serve`, whose process ends with the run: it even ends when a call outside of scripts hangs.
   void begin(const std::shared_ptr<ObSession>& main, ObProcessMgr& manager) {
     watch = hurry([main, &manager] {
       if (!main->hurry()) end_process_with_hanging_call();
@@ -130,7 +130,8 @@ void set_address(SmiProperties& properties, std::u16string_view address) {
   properties.set(u"__ApplicationName", address.substr(colon + 1));
 }
 
-// The first setting that is wrong, or nothing. Of the settings for a driver of one's own, only the driver can tell.
+// The first setting that is wrong, or nothing. Settings for a driver that somebody else has made are all taken, since
+// only that driver knows them.
 std::u16string wrong_setting(const SmiProperties& properties, std::u16string_view settings) {
   if (properties.getString(u"__DriverName").find(u'@') != std::u16string::npos) return {};
   return find_wrong_setting(settings,
@@ -160,7 +161,7 @@ class ClientSessions {
   std::vector<std::shared_ptr<ObSession>> sessions_;
 };
 
-// Both kinds of server: a process that does nothing else, and a part of a host program.
+// What both kinds of server have: the places where clients connect, and their sessions.
 class ClientListener final : public HostedServer {
  public:
   // An administrator can call `stop`. Throws when the address or a setting is wrong, or nobody can listen there.

@@ -18,7 +18,7 @@ inline constexpr CLSID CLSID_RuntimeWindows = KX_GUID(0x130);
 inline constexpr CLSID CLSID_RuntimeGrid = KX_GUID(0x131);
 inline constexpr CLSID CLSID_RuntimeRichText = KX_GUID(0x132);
 
-// What keeps a thread's use of the library alive.
+// How many things still need the library on a thread. While one of the counts isn't 0, it stays in use there.
 struct ThreadCounts {
   int32_t uses = 0;
   int32_t locks = 0;
@@ -27,11 +27,11 @@ struct ThreadCounts {
 };
 ThreadCounts& thread_counts();
 
-// Code that isn't ours. False when it has faulted or thrown.
+// Runs code that isn't ours. False when it has faulted or thrown.
 bool guarded(ObThis*, const std::function<void()>&);
 
-// Hosts cast what they give, so it may be anything: whether it is a session that the thread may use now, and an object
-// of that session.
+// Whether a pointer from a host is a session that the thread may use now, and another one an object of that session.
+// Hosts cast what they give, so it may be anything.
 bool is_usable(const ObThis*);
 bool is_usable(const ObThis*, const OB_OBJECT_BASE*);
 
@@ -39,7 +39,7 @@ bool is_a(ObThis*, OB_OBJECT_BASE*, uint16_t built_in_class);
 OBDATA node_of(OB_OBJECT_BASE*);
 void drop(ObThis*, OBDATA& value);  // a value that nobody will take any more
 
-// Calls as a script does it by name: only members that may be called from here.
+// Calls a function or event by its name, as scripts can do it. Only members that may be called from outside are found.
 CallOutcome call_by_name(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_view name, CallArguments&);
 
 // ---- Values

@@ -11,7 +11,7 @@ constexpr int deepest = 100;  // arrays within arrays
 
 bool is_date(uint16_t type) { return type == type_date || type == type_time || type == type_datetime; }
 bool is_bytes(const VARIANT& v) { return v.vt == (VT_ARRAY | VT_UI1); }
-// Of a simple type or a built-in class.
+// The handle of a simple type or a built-in class.
 OB_CLASS_HNDL handle_of(ObThis* s, uint16_t type) {
   return class_handle(type < first_class_type ? no_group : s->typedef_group_id, type);
 }
@@ -20,7 +20,7 @@ bool is_enumeration(ObThis* s, const DeclaredType& type) {
   return ot_type_node_flags(s, class_handle(type.group, type.type)) & flag_enumerated;
 }
 
-// ---- Out
+// ---- From scripts to components
 
 std::optional<Variant> variant_of(ObThis*, const OBDATA&, bool wrap, int depth);
 
@@ -39,7 +39,8 @@ std::optional<Variant> object_variant(ObThis* s, OB_OBJECT_BASE* object, bool wr
   return Variant::of_type(VT_NULL);
 }
 
-// An array of any becomes one of objects if there is nothing else in it.
+// The type that the elements of the array get outside. An array of type any becomes one of objects if it has nothing
+// else.
 VARTYPE element_type(ObThis* s, const ScriptArray& array) {
   if (array.empty.is_enumerated()) return VT_I2;
   if (array.empty.is_class()) return VT_DISPATCH;
@@ -101,9 +102,9 @@ std::optional<Variant> variant_of(ObThis* s, const OBDATA& value, bool wrap, int
   return Variant::of_type(type, value.i);
 }
 
-// ---- In
+// ---- From components to scripts
 
-// An object of this runtime that comes back is itself again. All others get an oleobject.
+// An object from outside. If it is one of this runtime that comes back, the script gets that again; else an oleobject.
 std::optional<OBDATA> object_value(ObThis* s, IDispatch* given) {
   if (!given) return node_object(nullptr, ids::type::fluxobject, s->typedef_group_id);
   OB_OBJECT_BASE* const own = script_object_behind(s, given);
@@ -135,7 +136,7 @@ ScriptArray* new_array(ObThis* s, OB_CLASS_HNDL item, std::span<const ArrayBound
   return ot_array_create_bounded(s, item, flags, bounds);
 }
 
-// With the bounds and the type that it has outside. An array without elements becomes an unbounded one.
+// Makes an array with the bounds and the type that it has outside. Without elements it becomes an unbounded one.
 std::optional<OBDATA> array_value(ObThis* s, const SAFEARRAY& from) {
   thread_local int depth = 0;
   const uint16_t type = KXOLE_VarTypeToType(from.vt);
@@ -154,7 +155,7 @@ std::optional<OBDATA> array_value(ObThis* s, const SAFEARRAY& from) {
   return made;
 }
 
-// A place of fixed bounds keeps them, and takes only as many items as it has.
+// Makes an array for a place. If the place has fixed bounds, the array gets these, and must have as many items.
 std::optional<OBDATA> array_for_place(ObThis* s, const VARIANT& v, const DeclaredType& place,
                                       const ScriptArray* shape) {
   if (!(v.vt & VT_ARRAY) || !v.parray) return {};

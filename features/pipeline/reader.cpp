@@ -1,4 +1,4 @@
-// Reads the text of a pipeline. It may come from anywhere, and is taken as strictly as the tools write it.
+// Reads the text of a pipeline. It may come from anywhere, so whatever isn't as the tools write it is an error.
 #include <algorithm>
 
 #include "features/pipeline/definition.h"
@@ -9,6 +9,7 @@ namespace kx::pipeline {
 
 using db::Type;
 
+// Two types are written as "long"; a "long" is read as the first of them.
 // clang-format off
 const std::vector<TypeWord> type_words = {
     {u"char", Type::fixed_text}, {u"varchar", Type::text}, {u"double", Type::real64}, {u"decimal", Type::decimal},
@@ -20,6 +21,7 @@ const std::vector<TypeWord> type_words = {
 
 namespace {
 
+// In characters
 constexpr size_t longest_statement = 64000;
 constexpr size_t longest_keyname = 31;
 constexpr size_t longest_parameter = 40;
@@ -59,15 +61,17 @@ class Reader {
 
   const std::u16string_view text_;
   size_t at_ = 0;
-  size_t blamed_ = 0;  // where the thing begins that is being read
-  std::u16string_view keyword_;
-  bool opens_block_ = false;
+  size_t blamed_ = 0;            // where an error is reported: the beginning of what is being read
+  std::u16string_view keyword_;  // of the attribute that is being read
+  bool opens_block_ = false;     // that has a block in brackets, not a value
 };
 
 void Reader::fail(std::u16string reason, bool too_many_columns) const {
   const std::u16string_view before = text_.substr(0, blamed_);
   const auto line = uint32_t(std::ranges::count(before, u'\n') + 1);
-  const auto column = uint32_t(before.size() - before.rfind(u'\n'));  // rfind is -1 in the first line
+  const size_t last_line_end = before.rfind(u'\n');
+  const size_t line_start = last_line_end == before.npos ? 0 : last_line_end + 1;
+  const auto column = uint32_t(before.size() - line_start + 1);
   throw SyntaxError{line, column, std::move(reason), too_many_columns};
 }
 
@@ -131,10 +135,13 @@ std::u16string Reader::filled_value() {
   return text;
 }
 
-// A whole number, as far as the text is one.
+// Reads the whole number with which the text begins; 0 without one. A text that is too long to be a number gives the
+// usual one.
 int32_t Reader::count() {
+  constexpr int32_t usual = 100;
+  constexpr size_t longest = 40;  // characters
   const std::u16string text = value();
-  if (text.size() >= 40) return 100;  // this is no number, and the usual one counts
+  if (text.size() >= longest) return usual;
   return int32_t(std::clamp<int64_t>(parse_longlong(text), INT32_MIN, INT32_MAX));
 }
 

@@ -1,4 +1,5 @@
-// A run: the source's statement, the destination's table, then the rows in batches.
+// A run of a pipeline: it starts the source's statement, makes or empties the destination's table, and copies the rows
+// in batches.
 #include <algorithm>
 #include <filesystem>
 
@@ -10,9 +11,9 @@
 namespace kx::pipeline {
 namespace {
 
-constexpr int32_t largest_batch = 100;
+constexpr int32_t largest_batch = 100;  // rows
 
-// Whether two connections have the same embedded database, where one can lock out the other.
+// Whether two connections have the same embedded database. Then each can lock the other one out.
 bool share_a_file(db::Connection& a, db::Connection& b) {
   if (&a == &b) return false;
   std::error_code ignored;
@@ -60,7 +61,7 @@ void Run::check_table(const Place& place) {
   }
 }
 
-// Blobs are read row by row, so their table must not be the one that is emptied beforehand.
+// Blobs are read one by one while the rows are copied, so their table must not be the one that is emptied beforehand.
 void Run::check_blobs(const Place& place) {
   const bool empties = definition_.mode == Mode::replace || definition_.mode == Mode::refresh;
   if (!place.exists || !empties) return;
@@ -68,7 +69,8 @@ void Run::check_blobs(const Place& place) {
   db::Connection& destination = connection(Side::destination);
   const bool on_server = source.file().empty() && source.capabilities().owners;
   const bool same_server = on_server && source.settings() == destination.settings();
-  if (&source != &destination && !share_a_file(source, destination) && !same_server) return;
+  const bool same_database = &source == &destination || share_a_file(source, destination) || same_server;
+  if (!same_database) return;
   for (const Blob& blob : definition_.blobs) {
     const db::TableName from = Place(source, Side::source, blob.table).name;
     const auto read = source.find_table(from);
@@ -80,7 +82,7 @@ void Run::check_blobs(const Place& place) {
   }
 }
 
-// The arguments that the statement needs, from the user.
+// Asks the user for the arguments of the statement.
 std::vector<Argument> Run::ask_arguments() {
   std::vector<Argument> arguments;
   if (definition_.parameters.empty()) return arguments;
@@ -101,19 +103,21 @@ void Run::open_source(std::span<const Argument> arguments) {
   for (size_t i = 0; i < found.size() && i < width_; i++) {
     const db::Type defined = definition_.source.columns[i].type;
     if (!can_fetch(found[i], defined)) break;
-    const bool moment = db::group_of(found[i].type) == db::Group::moment;  // keeps all that it has
-    types.push_back(moment ? found[i].type : fetched_as(defined));
+    // Dates and times are fetched as the source has them, so that no part is lost.
+    const bool is_moment = db::group_of(found[i].type) == db::Group::moment;
+    types.push_back(is_moment ? found[i].type : fetched_as(defined));
   }
   const bool all_suit = found.size() == width_ && types.size() == width_;
   if (!all_suit) throw Failure{columns_differ, std::u16string(message_text(says_columns_differ))};
   result_->bind(types);
-  if (share_a_file(source, connection(Side::destination))) result_->read_ahead();  // else no commit could get through
+  // A statement that is still being read would lock the destination out, so that it could never commit.
+  if (share_a_file(source, connection(Side::destination))) result_->read_ahead();
 }
 
 // Runs a step that makes or drops tables. Some databases end a transaction then, so the step has one of its own.
 void Run::in_own_transaction(const std::function<void()>& step) {
   db::Connection& destination = connection(Side::destination);
-  // The source may have read the table, and keep it until we are done.
+  // The source may have read the table and keep it locked until the run ends, so the destination mustn't wait for ever.
   auto* const patient = dynamic_cast<db::PatientServer*>(&destination);
   const auto limit_waits = [patient](bool on) {
     if (patient) patient->limit_waits(on);
@@ -168,7 +172,8 @@ void Run::go(std::optional<std::vector<Argument>> arguments) {
   transfer([&] { return copy_rows(); });
 }
 
-// Copies batch after batch. The host hears of each twice, and may stop there. False when it was cancelled.
+// Copies batch after batch. The host is told when a batch is read and when it is written, and can stop the run there.
+// False when the run was cancelled.
 bool Run::copy_rows() {
   batch_.resize(batch_size_ * width_);
   texts_.resize(batch_.size());
@@ -195,7 +200,7 @@ bool Run::copy_rows() {
 }
 
 bool Run::fetch_batch() {
-  connection(Side::source);
+  connection(Side::source);  // fails if the source was disconnected meanwhile
   for (count_ = 0; count_ < batch_size_; count_++) {
     if (!check(Side::source, result_->fetch()).ok()) return false;
     size_t place = count_ * width_;
@@ -213,7 +218,8 @@ bool Run::fetch_batch() {
   return true;
 }
 
-// Rows that fail together are tried one by one.
+// Writes as many rows together as the database takes. From the first that fails on they are written one by one, so that
+// each of the others gets through.
 void Run::write_batch() {
   begin();
   db::Connection& destination = connection(Side::destination);
@@ -233,14 +239,14 @@ void Run::write_batch() {
       continue;
     }
     refuse(row, values_);
-    // Making the error rows, and adding one, can raise events, which may have ended a connection.
+    // Showing the error row can run scripts, which may have ended a connection. Then these fail.
     connection(Side::destination);
     blob_source();
     if (progress_.in_error == definition_.errors) return;
   }
 }
 
-// Shows the row to the host, with what the database has said about it.
+// Shows the host a row that the database has refused, with the reason. The first such row makes the table for them.
 void Run::refuse(Row source, Row values) {
   const std::u16string message = connection(Side::destination).outcome().message;
   if (!refused_) {

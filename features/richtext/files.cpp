@@ -14,9 +14,9 @@
 namespace kx::richtext {
 namespace {
 
-constexpr uintmax_t largest_file = 256 << 20;
+constexpr uintmax_t largest_file = 256 << 20;  // bytes
 
-// The content of a file. What a built program carries comes before the files around it, which a session with
+// The content of a file: of one that a built program carries inside, else of one on the disk, which a session with
 // restrictions can't read.
 std::optional<std::string> bytes_of(ObThis* s, Text file) {
   if (file.empty()) return {};
@@ -41,7 +41,7 @@ std::u16string decoded(std::string_view bytes) {
   return from_code_page(bytes, 1252);
 }
 
-// The text with its byte order mark. Nothing when it has no form in the encoding.
+// The text as bytes, behind the encoding's byte order mark. Nothing when the encoding lacks one of the characters.
 std::optional<std::string> encoded(const std::u16string& text, Encoding encoding) {
   constexpr std::string_view marks[] = {"", "\xFF\xFE", "\xEF\xBB\xBF", "\xFE\xFF"};  // in the order of Encoding
   const std::optional<std::string> bytes = encode(text, encoding);
@@ -65,7 +65,7 @@ std::optional<Document> RichText::read_file(Text file, FileType type) const {
   const std::optional<std::string> bytes = bytes_of(session, file);
   if (!bytes) return {};
 
-  // Margins that the file doesn't mention stay as they are.
+  // Margins that the file doesn't mention stay as they are. The paper is the file's, else the printer's.
   PageSetup page = document().page;
   page.paper.reset();
   if (type == FileType::rtf) {
@@ -79,7 +79,7 @@ std::optional<Document> RichText::read_file(Text file, FileType type) const {
   return plain;
 }
 
-// The file's text comes in place of the selection, or of everything.
+// Puts the file's text in place of the selection, or of the whole document.
 bool RichText::insert_file(Text file, FileType type, bool in_place_of_all) {
   std::optional<Document> read = read_file(file, type);
   if (!read) return false;
@@ -100,7 +100,7 @@ bool RichText::insert_picture(Text file) {
   return true;
 }
 
-// Writes the file as a whole, so that the old one stays if anything fails.
+// The old file is only replaced once the new one is complete, so it stays if anything fails.
 bool RichText::save(const std::string& path, FileType type, std::optional<Encoding> encoding) {
   if (type == FileType::pdf) {
     const std::shared_ptr<print::Job> job = print::Job::to_file(path, name);

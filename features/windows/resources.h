@@ -1,5 +1,6 @@
 // Colours, pictures, icons and pointers as scripts name them. A name is a stock name with "!" at its end, an entry of
-// one of the application's libraries, or a file. Whoever asks for the same one shares it, as long as anybody has it.
+// one of the application's libraries, or a file. A picture is loaded once, and shared by all who ask for it while
+// anybody has it.
 #pragma once
 #include "platform/toolkit/input.h"
 #include "runtime/h/session.h"
@@ -17,7 +18,7 @@ draw::ImageRef FN_ResCreateBitmap3D(ObThis*, std::u16string_view name);  // the 
 draw::ImageRef FN_ResCacheIcon(ObThis*, std::u16string_view name, int32_t stock_side = 32);
 ui::Cursor FN_ResCacheCursor(ObThis*, std::u16string_view name);
 
-// Old pictures have the greys of old buttons; these become those of ours.
+// Old pictures were drawn for grey buttons. This gives their greys the colours that buttons have here.
 draw::ImageRef map_3d_colors(const draw::ImageRef&);
 
 // The pictures of a list, tree or tab. They are drawn in one size: Canvas::image stretches them.
@@ -32,7 +33,7 @@ struct PictureList {
   }
 };
 
-// Gives the picture's number, or -1. `small`: icons count as 16 pixels, not 32.
+// Adds a picture to the list, and answers its number, or -1. With `small` an icon has a side of 16 pixels, else of 32.
 int32_t FN_ResAddListPicture(ObThis*, PictureList&, std::u16string_view name, bool small = true);
 
 }  // namespace kx

@@ -16,24 +16,26 @@
 namespace kx {
 namespace {
 
-// Who interrupts a build gets a tidy end: the old output, and nothing left over.
+// Set by Ctrl+C. The build looks at this again and again, and then ends by itself, so that the old output stays and
+// nothing is left over.
 volatile std::sig_atomic_t interrupted = 0;
 
-// Shows how many parts of the machine code are compiled, which takes a while. Called several times a second.
+// Shows how many parts of the machine code are compiled, which takes a while. Each number is written over the last one.
+// The build calls this several times a second, and ends when the answer is false.
 size_t shown = SIZE_MAX;
-bool in_line = false;
-bool show_compiling(size_t done, size_t of) {
+bool line_is_open = false;
+bool show_compiling(size_t done, size_t total) {
   if (done != shown && ::isatty(STDERR_FILENO)) {
     shown = done;
-    in_line = done != of;
-    std::fprintf(stderr, "\rcompiling machine code: %zu of %zu%s", done, of, in_line ? "" : "\n");
+    line_is_open = done != total;
+    std::fprintf(stderr, "\rcompiling machine code: %zu of %zu%s", done, total, line_is_open ? "" : "\n");
   }
   return !interrupted;
 }
 
-// The messages of a build, on the error output. The answer is the exit status.
+// Writes the messages of a build to the error output. Answers the exit status.
 int tell(const BuildResult& result) {
-  if (in_line) std::fputc('\n', stderr);
+  if (line_is_open) std::fputc('\n', stderr);
   if (!result && interrupted) {
     std::fputs("The build was cancelled.\n", stderr);
     return 1;
@@ -49,6 +51,7 @@ bool is_delivered(const std::u16string& library) {
 
 }  // namespace
 
+// [--machine-code] -o OUTPUT LIBRARIES [APPLICATION [OBJECT ...]]
 int build_command(Words words) {
   OB_BUILD_REQUEST request;
   request.machine_code = !words.empty() && std::string_view(words[0]) == "--machine-code";
@@ -67,14 +70,15 @@ int build_command(Words words) {
     else inputs.push_back({library, ConsolidatedInput::everything});
   }
 
-  // Without an application it becomes a library.
+  // Without an application the output is a library.
   const ApplicationSession session(libraries);
   if (words.size() == 3) {
     if (inputs.empty()) throw CommandError("kx build: these libraries are built already");
     return tell(ob_create_consolidated_library(session.get(), request, inputs));
   }
 
-  // With one it becomes a program. Further words are objects that it needs, although no source names them.
+  // With an application it is a program. Further words are objects that the program needs although no source names
+  // them.
   const LocalLauncher launcher;
   request.launcher = launcher.path();
   for (const char* object : words.subspan(4)) request.objects.push_back(to_utf16(object));

@@ -1,4 +1,5 @@
-// Calling members by name, objects that are called so, and the thread's last error.
+// Calling the functions and properties of an object by their names, objects of ours that are called in this way, and
+// the texts of the thread's last error.
 #include "platform/com/com.h"
 #include "platform/text/text.h"
 
@@ -42,7 +43,8 @@ std::optional<ErrorTexts> take_error_texts() {
   return ErrorTexts{take_text(source), take_text(description)};
 }
 
-// Arguments go in reverse, as IDispatch wants them. Those of a property's new value need its id beside them.
+// IDispatch wants the arguments in reverse. When a property is set, its new value is an argument with a name, the id
+// DISPID_PROPERTYPUT.
 HRESULT invoke(IDispatch* object, const OLECHAR* name, uint16_t flags, std::span<Variant> arguments, Variant& result) {
   if (!object) return E_POINTER;
   DISPID id;
@@ -57,9 +59,10 @@ HRESULT invoke(IDispatch* object, const OLECHAR* name, uint16_t flags, std::span
   return object->Invoke(id, &IID_NULL, 0, flags, &given, &result, &exception, nullptr);
 }
 
-// Only the member itself has an id: arguments of such objects have no names.
-HRESULT Members::GetIDsOfNames(const IID* null, const OLECHAR* const* wanted, uint32_t count, LCID, DISPID* ids) {
-  if (null && *null != IID_NULL) return DISP_E_UNKNOWNINTERFACE;
+// The first name is the member's, any others are those of its arguments. Arguments of these objects have no names, so
+// only the member gets an id.
+HRESULT Members::GetIDsOfNames(const IID* reserved, const OLECHAR* const* wanted, uint32_t count, LCID, DISPID* ids) {
+  if (reserved && *reserved != IID_NULL) return DISP_E_UNKNOWNINTERFACE;
   if (!count || !wanted || !wanted[0] || !ids) return E_INVALIDARG;
   std::fill_n(ids, count, DISPID_UNKNOWN);
   for (size_t i = 0; i < names().size(); ++i)
@@ -68,10 +71,10 @@ HRESULT Members::GetIDsOfNames(const IID* null, const OLECHAR* const* wanted, ui
   return all_known ? S_OK : DISP_E_UNKNOWNNAME;
 }
 
-// Checks what has come from outside, and hands it to the object in the order of the call.
-HRESULT Members::Invoke(DISPID id, const IID* null, LCID, uint16_t flags, DISPPARAMS* given, VARIANT* result,
+// Checks a call from outside, and hands the arguments to the object in the order in which the caller wrote them.
+HRESULT Members::Invoke(DISPID id, const IID* reserved, LCID, uint16_t flags, DISPPARAMS* given, VARIANT* result,
                         EXCEPINFO* exception, uint32_t*) {
-  if (!given || (null && *null != IID_NULL)) return E_INVALIDARG;
+  if (!given || (reserved && *reserved != IID_NULL)) return E_INVALIDARG;
   if (given->cArgs && !given->rgvarg) return E_INVALIDARG;
   if (size_t(id) >= names().size()) return DISP_E_MEMBERNOTFOUND;
   const bool puts = flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF);

@@ -1,4 +1,4 @@
-// The desktop's dialogs for files, folders and colours. None runs a loop of its own.
+// The desktop's dialogs for files, folders and colours. They are only opened here; the answer comes later, as an event.
 #include <cmath>
 
 #include "platform/display/inside.h"
@@ -59,8 +59,7 @@ void on_file_chosen(GtkFileChooser* chooser, int response, void*) {
   finish(chooser, std::move(choice));
 }
 
-// Shows the folder where the person is to begin, and the name. That may be a folder, a file that is there, or one that
-// is to be made.
+// Sets what the dialog shows first: a folder and, if the request names one, a file in it, which may exist or not.
 void choose_start(GtkFileChooser* chooser, const FileRequest& what) {
   const std::string start = what.start_folder.empty() ? "." : what.start_folder;
   g_autofree char* folder = g_canonicalize_filename(start.c_str(), nullptr);
@@ -87,7 +86,8 @@ void on_color_chosen(GtkColorChooser* chooser, int response, void*) {
          {.accepted = response == GTK_RESPONSE_OK, .color = {byte(rgba.red), byte(rgba.green), byte(rgba.blue)}});
 }
 
-// A palette of the application's takes the place of GTK's, so ours has to come with it.
+// Offers the application's own colours. GTK hides its usual palette as soon as a program adds one, so a usual one is
+// added first. Each of its rows has all hues and a grey; the middle row has the pure hues.
 void add_palettes(GtkColorChooser* chooser, const std::vector<Color>& custom) {
   constexpr uint32_t hues[] = {0xFF0000, 0xFF8000, 0xFFFF00, 0x00C000, 0x00C0C0, 0x0000FF, 0xC000C0};
   constexpr Color white = Color::hex(0xFFFFFF);

@@ -12,10 +12,10 @@ using BytesReceiver = std::function<void(std::optional<std::string>)>;
 // There is one such drag at a time.
 GdkDragContext* current = nullptr;
 GtkWidget* target = nullptr;  // the canvas that it is over
-guint current_time = 0;
-uint64_t steps = 0;
-bool dropped = false;  // and the session reads it
-BytesReceiver reader;
+guint current_time = 0;       // of its last event, as GTK wants it back
+uint64_t steps = 0;    // how many events of drags there were, by which a departure sees whether another one followed
+bool dropped = false;  // it was dropped, and the session reads it
+BytesReceiver reader;  // who waits for what was dropped
 
 // The keys that choose what becomes of the drag. Wayland tells nobody the keys meanwhile, but makes the choice that
 // they ask for, so that is turned back into keys.
@@ -33,7 +33,7 @@ GdkDragAction action_of(Drop how) {
   return GdkDragAction(actions[size_t(how)]);
 }
 
-// One a line.
+// The forms that the program offers, one on each line.
 std::string types_of(GdkDragContext* context) {
   std::string types;
   for (GList* entry = gdk_drag_context_list_targets(context); entry; entry = entry->next) {
@@ -61,7 +61,8 @@ gboolean on_motion(GtkWidget* canvas, GdkDragContext* context, int x, int y, gui
   return true;  // the session answers in its turn
 }
 
-// GTK announces a drop as a departure first, and Wayland lets one follow.
+// GTK announces each drop as a departure first, and Wayland lets one follow. So a departure is only reported a little
+// later, if nothing else has come by then.
 void on_leave(GtkWidget*, GdkDragContext*, guint, Window* w) {
   if (dropped) return;
   post([step = ++steps, client = w->client, id = w->id] {
@@ -118,7 +119,8 @@ void request_dropped(const std::string& type, BytesReceiver receiver) {
   gtk_drag_get_data(target, current, gdk_atom_intern(type.c_str(), false), current_time);
 }
 
-// A program of ours that lets something be moved has to hear that it was, so it gets its receipt first.
+// Tells the program from which the drag came how it has ended. One of our own programs that lets something be moved has
+// to know for certain that it was: it gets a receipt first (receipt.h).
 void finish_drop(Drop taken) {
   answer_reader(std::nullopt);
   if (!dropped) return;

@@ -47,7 +47,8 @@ bool is_file_at(int fd, const std::string& path) {
 
 }  // namespace
 
-// A program that another thread is starting may still have a copy of the descriptor; the locks don't wait for it.
+// Another thread may be starting a program just now, which still has a copy of the descriptor. So closing ours wouldn't
+// release the locks at once, and they are released here.
 FileDescriptor::~FileDescriptor() {
   if (fd_ < 0) return;
   struct flock all = {};
@@ -145,7 +146,7 @@ std::string draft_name(const std::string& target, int number) {
   return folder_of(target) + ".kx-draft-" + std::to_string(number);
 }
 
-// Removes what a writer has left that is gone. False while one still writes there.
+// Removes a draft that was left by a writer who didn't finish. False while somebody still writes there.
 bool remove_left(const std::string& path) {
   const FileDescriptor draft(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   if (!draft) return errno == ENOENT;
@@ -158,7 +159,7 @@ bool remove_left(const std::string& path) {
 // Makes a folder for a new version. False while somebody has one of that name.
 bool make_draft(const std::string& path, const std::string& target) {
   while (::mkdir(path.c_str(), 0700) != 0) {
-    if (errno != EEXIST) fail(errno, target);  // whoever asked knows nothing of the draft
+    if (errno != EEXIST) fail(errno, target);  // the error names the file, since its user knows nothing of the draft
     if (!remove_left(path)) return false;
   }
   return true;
@@ -178,6 +179,7 @@ FileDescriptor new_draft(const std::string& target, std::string& path) {
     }
     const bool locked = draft && (::flock(draft.get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK);
     if (!locked || !is_file_at(draft.get(), path)) continue;
+    // Drafts that were left with the next numbers would stay for ever if there are never so many writers again.
     for (int i = 1; i <= looked_ahead; ++i) remove_left(draft_name(target, number + i));
     return draft;
   }
@@ -188,6 +190,7 @@ FileDescriptor new_draft(const std::string& target, std::string& path) {
 
 // ---- Files that can only be overwritten
 
+// Whether a new version can take the file's name, or has to be copied into the file.
 bool is_replaceable(const std::string& path) {
   const std::string file = real_path(path);
   const std::string folder = folder_of(file);
@@ -233,7 +236,7 @@ void overwrite(const std::string& target, int draft, const std::string& path) {
   }
 }
 
-// A folder for a version that is going to be copied into the old one.
+// Makes a folder for a new version that will be copied into the old file. It needn't be on the same disk.
 std::string folder_elsewhere(const std::string& target) {
   std::string folder = std::filesystem::temp_directory_path() / "kx-XXXXXX";
   if (!::mkdtemp(folder.data())) fail(errno, target);
@@ -247,7 +250,7 @@ std::string folder_elsewhere(const std::string& target) {
 FileReplacement::FileReplacement(const std::string& path, Over over) : target_(real_path(path)), over_(over) {
   struct stat there;
   if (over == Over::no_file && ::lstat(target_.c_str(), &there) == 0) fail(EEXIST, target_);
-  // Nobody would get a device or pipe back.
+  // A device or pipe would be lost if a file took its name.
   if (::stat(target_.c_str(), &there) == 0 && !S_ISREG(there.st_mode)) fail(EINVAL, target_);
   const bool exists = ::eaccess(target_.c_str(), W_OK) == 0;
   const bool is_overwritten = over == Over::any_file && exists && !is_replaceable(target_);

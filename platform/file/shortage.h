@@ -1,5 +1,5 @@
-// What is open for a moment only, and has no way to tell of a failure, must work in a process that has used up its file
-// descriptors, too: loading ICU, finding a name in a folder.
+// Some files are open for a moment only, in functions that have no way to tell of a failure: to load ICU, or to find a
+// name in a folder. Here they can be opened even if the process has used up its file descriptors.
 #pragma once
 #include <dlfcn.h>
 #include <pthread.h>
@@ -9,11 +9,12 @@
 
 namespace kx {
 
+// Whether the process, or the whole system, has no descriptor left.
 inline bool is_shortage(int error) { return error == EMFILE || error == ENFILE; }
 
-// Waits while `work` runs on a thread with a table of descriptors of its own, empty but for the standard three. So it
-// can neither use nor leave an open file, and it must not throw. Where there is no such thread to be had, it doesn't
-// run.
+// Runs `work` on a thread with a table of descriptors of its own, empty but for the standard three, and waits for its
+// end. So `work` can neither use the process's open files nor leave it one, and it must not throw. If the system has no
+// such thread to give, `work` doesn't run.
 template <class Work>
 void with_own_descriptors(Work work) {
   const auto body = [](void* given) -> void* {
@@ -24,8 +25,8 @@ void with_own_descriptors(Work work) {
   if (::pthread_create(&thread, nullptr, body, &work) == 0) ::pthread_join(thread, nullptr);
 }
 
-// Answers what `attempt` does, which is false after a failure. If that was for want of a descriptor, there is a second
-// attempt.
+// Answers what `attempt` does, which is false after a failure. If the process had no descriptor left, there is a second
+// attempt with a new table. That wouldn't help when the whole system has none left.
 template <class Attempt>
 auto despite_shortage(Attempt attempt) {
   auto result = attempt();
@@ -33,7 +34,7 @@ auto despite_shortage(Attempt attempt) {
   return result;
 }
 
-// The loader doesn't say in errno why it failed.
+// Every failure gets a second attempt here, since dlopen doesn't set errno.
 inline void* open_needed_library(const char* file) {
   void* library = ::dlopen(file, RTLD_LAZY);
   if (!library) with_own_descriptors([&] { library = ::dlopen(file, RTLD_LAZY); });

@@ -45,8 +45,8 @@ class Compiler {
         picture_.sections.emplace_back();
         ++at;
       } else {
-        size_t used = sign(format.substr(at));
-        if (used == 0) {  // a character without a meaning
+        size_t used = symbol(format.substr(at));
+        if (used == 0) {  // a character without a meaning stands for itself
           text(format.substr(at, 1));
           used = 1;
         }
@@ -56,8 +56,8 @@ class Compiler {
     return true;
   }
 
-  // How many characters the sign takes that the text begins with; 0: there is none.
-  size_t sign(std::u16string_view text) {
+  // Reads the symbol, such as "yyyy", with which the text begins. Answers how many characters it has; 0: there is none.
+  size_t symbol(std::u16string_view text) {
     if (shows_no_date()) return 0;
     switch (kind_) {
       case FormatKind::number: return number(text);
@@ -66,7 +66,7 @@ class Compiler {
     }
   }
 
-  // What follows from all items of a section. False when they don't go together.
+  // Notes what follows from all items of a section together. False when they don't fit together.
   bool finish() {
     for (Picture::Section& section : picture_.sections) {
       if (section.coloured && section.items.empty()) section.items.push_back({Is::general});
@@ -77,7 +77,7 @@ class Compiler {
   }
 
  private:
-  // What stands for a null date is a text, without anything of a date.
+  // The second section of a date's format is what a null shows. All of that is plain text.
   bool shows_no_date() const { return kind_ == FormatKind::datetime && picture_.sections.size() == 2; }
   std::vector<Picture::Item>& items() { return picture_.sections.back().items; }
 
@@ -86,7 +86,7 @@ class Compiler {
     items().back().text += text;
   }
 
-  // What stands in brackets. Names without a meaning are colours.
+  // Reads a name in brackets; `last` tells that nothing follows it. Names without a meaning are colours.
   bool name(std::u16string_view name, bool last) {
     if (shows_no_date()) return true;
     const DisplaySettings& settings = display_settings();
@@ -131,7 +131,7 @@ class Compiler {
     return true;
   }
 
-  // The functions from here to datetime() read one sign of the format, and answer how many characters it has; 0 for
+  // The functions from here to datetime() read one symbol of the format, and answer how many characters it has; 0 for
   // characters without a meaning.
 
   size_t string(char16_t c) {
@@ -164,7 +164,7 @@ class Compiler {
     }
   }
 
-  // "E+00"
+  // "E+00" or "E-00". Each 0 is a digit that is always shown.
   size_t exponent(std::u16string_view rest) {
     if (!stands_for_digit(rest, 2)) return 0;
     if (rest[1] != u'+' && rest[1] != u'-') return 0;
@@ -174,14 +174,17 @@ class Compiler {
       if (rest[end] == u'0' && zeros < 10) ++zeros;
       ++end;
     }
-    items().push_back({Is::exponent, zeros, rest[1] == u'+', false, std::u16string(rest.substr(0, 1))});
+    const bool shows_plus = rest[1] == u'+';
+    const std::u16string letter(rest.substr(0, 1));
+    items().push_back({.is = Is::exponent, .count = zeros, .option = shows_plus, .text = letter});
     return end;
   }
 
   size_t datetime(std::u16string_view rest) {
     for (std::u16string_view half : {u"am/pm", u"a/p"}) {
       if (!same_name(rest.substr(0, half.size()), half)) continue;
-      items().push_back({Is::half, 1, half.size() == 3, rest[0] == u'a'});
+      const bool is_one_letter = half == u"a/p";
+      items().push_back({.is = Is::half, .option = is_one_letter, .small = rest[0] == u'a'});
       return half.size();
     }
 

@@ -26,7 +26,7 @@ struct Number {
     const bool is_known = index >= 0 && index < count;
     return is_known ? digits[index] : '0';
   }
-  // Takes digits of which so many stand behind the point.
+  // Takes the digits of a number. `places` of them stand behind the point.
   void set(const char* begin, const char* end, int places) {
     while (begin != end && *begin == '0') ++begin;
     count = int(end - begin);
@@ -42,7 +42,7 @@ struct Number {
       negative = false;
     }
   }
-  // Keeps the digits down to a place; halves go away from zero.
+  // Keeps the digits down to a place, as digit() counts them; halves go away from zero.
   void round(int place) {
     const int kept = point - place;
     if (kept >= count) return;
@@ -62,7 +62,7 @@ struct Number {
   }
 };
 
-// The value without its sign, also of the least number, which has no positive counterpart.
+// The value without its sign. Unlike std::abs it also takes the least number, which has no positive counterpart.
 uint64_t digits_of(int64_t value) { return value < 0 ? 0 - uint64_t(value) : uint64_t(value); }
 
 Number number_of(int64_t value, int places = 0) {
@@ -153,9 +153,9 @@ class NumberWriter {
  public:
   NumberWriter(std::u16string& text, const Section& section, const Number& number, int exponent)
       : text_(text), section_(section), number_(number), exponent_(exponent) {
-    left_ = section.whole;
-    digits_ = std::max(number.point, section.fewest_whole);
-    behind_ = std::max(section.fewest_fraction, number.count - number.point);
+    places_left_ = section.whole;
+    whole_digits_ = std::max(number.point, section.fewest_whole);
+    fraction_digits_ = std::max(section.fewest_fraction, number.count - number.point);
   }
 
   void write(const Picture::Item& item, const DisplaySettings& settings) {
@@ -163,9 +163,11 @@ class NumberWriter {
       case Is::digit:
       case Is::zero: digit(settings); break;
       case Is::point:
-        if (left_ == 0 && section_.whole == 0) whole(digits_, 0, settings);
+        // In a format such as ".00" the digits before the point have no places, so they are written here.
+        if (section_.whole == 0) whole(whole_digits_, 0, settings);
         behind_point_ = true;
-        if (behind_ > 0 || section_.fraction == 0) text_ += settings.decimal_separator;
+        // "0.##" shows 5 without a point.
+        if (fraction_digits_ > 0 || section_.fraction == 0) text_ += settings.decimal_separator;
         break;
       case Is::percent: text_ += u'%'; break;
       case Is::exponent:
@@ -182,15 +184,15 @@ class NumberWriter {
   // Writes what belongs to the next place for a digit.
   void digit(const DisplaySettings& settings) {
     if (behind_point_) {
-      if (place_ < behind_) text_ += char16_t(number_.digit(-1 - place_));
-      ++place_;
+      if (fraction_places_ < fraction_digits_) text_ += char16_t(number_.digit(-1 - fraction_places_));
+      ++fraction_places_;
       return;
     }
-    // The first place takes all digits that are more than there are places.
-    const bool is_first = left_ == section_.whole;
-    const int from = is_first ? digits_ : std::min(digits_, left_);
-    --left_;
-    whole(from, left_, settings);
+    // If there are more digits than places, the first place takes all that are too many.
+    const bool is_first = places_left_ == section_.whole;
+    const int from = is_first ? whole_digits_ : std::min(whole_digits_, places_left_);
+    --places_left_;
+    whole(from, places_left_, settings);
   }
   // Writes the digits below the place `from` down to the place `to`; 0 is the last before the point.
   void whole(int from, int to, const DisplaySettings& settings) {
@@ -204,16 +206,16 @@ class NumberWriter {
   const Section& section_;
   const Number& number_;
   int exponent_;
-  int left_;    // places before the point still to come
-  int digits_;  // digits before the point
-  int behind_;  // digits behind it
-  int place_ = 0;
+  int places_left_;          // places before the point that are still to come
+  int whole_digits_;         // digits before the point
+  int fraction_digits_;      // digits behind the point
+  int fraction_places_ = 0;  // places behind the point that have come
   bool behind_point_ = false;
 };
 
 // The quick way for most formats: writes a short number by a section that has only digits and perhaps a point.
 void write_digits(std::u16string& text, const Section& section, const Number& number, const DisplaySettings& settings) {
-  char16_t room[64];
+  char16_t room[64];  // fits_digits allows 20 digits on each side of the point; the separators come to them
   char16_t* to = room;
   const int whole = std::max(number.point, section.fewest_whole);
   const int behind = std::max(section.fewest_fraction, number.count - number.point);
@@ -222,12 +224,13 @@ void write_digits(std::u16string& text, const Section& section, const Number& nu
     if (section.grouped && settings.ends_group(place)) *to++ = settings.group_separator[0];
   }
   const bool has_point = section.items.size() > size_t(section.whole + section.fraction);
-  if (has_point && (behind > 0 || section.fraction == 0)) *to++ = settings.decimal_separator[0];
+  const bool shows_point = has_point && (behind > 0 || section.fraction == 0);  // "0.##" shows 5 without a point
+  if (shows_point) *to++ = settings.decimal_separator[0];
   for (int place = -1; place >= -behind; --place) *to++ = char16_t(number.digit(place));
   text.append(room, to);
 }
 
-// Whether write_digits can do it.
+// Whether write_digits can write this number.
 bool fits_digits(const Section& section, const Number& number, const DisplaySettings& settings) {
   constexpr int most = 20;
   if (!section.only_digits || section.fraction > most) return false;
@@ -235,11 +238,13 @@ bool fits_digits(const Section& section, const Number& number, const DisplaySett
   return settings.group_separator.size() == 1 && settings.decimal_separator.size() == 1;
 }
 
-// Rounds to what a section shows, unless it has no digits of its own. Returns the exponent; where one is shown, the
-// digits before the point fill their places.
+// Makes the number the one that a section shows: times 100 for each percent sign, divided by a power of ten if the
+// section has an exponent, and rounded. Returns the exponent, which is chosen so that the digits before the point fill
+// their places. A section without places for digits leaves the number as it is.
 int fit(Number& number, const Section& section) {
   if (section.whole + section.fraction == 0) return 0;
-  if (number.count > 0) number.point += 2 * section.percents;
+  const int percent_digits = 2 * section.percents;
+  if (number.count > 0) number.point += percent_digits;
   if (!section.exponent) {
     number.round(-section.fraction);
     return 0;
@@ -248,14 +253,15 @@ int fit(Number& number, const Section& section) {
   int exponent = number.count > 0 ? number.point - whole : 0;
   number.point -= exponent;
   number.round(-section.fraction);
-  if (number.point > whole) {
+  const bool has_grown = number.point > whole;  // 9.99 has become 10.0
+  if (has_grown) {
     --number.point;
     ++exponent;
   }
   return exponent;
 }
 
-// The section for this number; none if the format has no section for a null, which then shows nothing.
+// The section for this number, of "positive;negative;zero;null". None for a null without a section: it shows nothing.
 const Section* pick(const Picture& picture, const Number& number, bool null) {
   const size_t count = picture.sections.size();
   if (null && count < 4) return nullptr;
@@ -275,7 +281,7 @@ void format_number(std::u16string& text, const DisplayFormat& format, const Numb
   const Section* section = pick(*format.picture, value, null);
   if (!section) return;
 
-  // A number of which rounding has left nothing has the format for zero.
+  // A number that is rounded to 0 has the section for zero.
   Number number = null ? Number() : value;
   int exponent = fit(number, *section);
   if (number.count == 0 && value.count > 0) {
@@ -283,7 +289,7 @@ void format_number(std::u16string& text, const DisplayFormat& format, const Numb
     exponent = fit(number, *section);
   }
 
-  // A section for negative numbers has their sign, if they shall have one.
+  // Only a single section gets a sign by itself. One for negative numbers says how they are marked.
   const DisplaySettings& settings = display_settings();
   if (number.negative && format.picture->sections.size() == 1) text += u'-';
   number.negative = false;
@@ -291,16 +297,16 @@ void format_number(std::u16string& text, const DisplayFormat& format, const Numb
   NumberWriter writer(text, *section, number, exponent);
   for (const Picture::Item& item : section->items) {
     if (item.is == Is::general) {
-      Number whole = value;
-      whole.negative = false;
-      append_general(text, whole, settings.decimal_separator);
+      Number unrounded = value;
+      unrounded.negative = false;
+      append_general(text, unrounded, settings.decimal_separator);
     } else {
       writer.write(item, settings);
     }
   }
 }
 
-// Appends one item of a date or time.
+// Appends one item of a date or time. With `half_days` the hours are those of a clock's face.
 void write_part(std::u16string& text, const Picture::Item& item, const DateTime& value, bool half_days) {
   const DisplaySettings& settings = display_settings();
   const size_t digits = std::min<size_t>(item.count, 2);
@@ -328,7 +334,7 @@ void write_part(std::u16string& text, const Picture::Item& item, const DateTime&
     }
     case Is::minute: return append_number(text, value.minute, digits);
     case Is::second: return append_number(text, value.second, digits);
-    case Is::fraction: {
+    case Is::fraction: {  // the first digits of the six
       uint32_t fraction = value.microseconds;
       for (int i = item.count; i < 6; ++i) fraction /= 10;
       return append_number(text, fraction, item.count);
@@ -346,7 +352,7 @@ void write_part(std::u16string& text, const Picture::Item& item, const DateTime&
 
 }  // namespace
 
-// Whole numbers take the quicker way of integers.
+// A double that is a whole number is formatted as an integer, which is quicker.
 void format_double(std::u16string& text, const DisplayFormat& format, double value, bool null) {
   if (!std::isfinite(value) && !null) {
     if (std::isnan(value)) text += u"NaN";
@@ -362,7 +368,8 @@ void format_double(std::u16string& text, const DisplayFormat& format, double val
 }
 
 void format_real(std::u16string& text, const DisplayFormat& format, float value, bool null) {
-  double widened = value;  // the double that is written like the real: 0.1, not 0.100000001490116
+  // The real 0.1 is the double 0.100000001490116. What is wanted is the double that reads "0.1", too.
+  double widened = value;
   if (std::isfinite(value)) {
     char digits[32];
     const char* const end = std::to_chars(digits, digits + sizeof digits, value).ptr;
@@ -406,7 +413,7 @@ void format_string(std::u16string& text, const DisplayFormat& format, std::u16st
   const auto& sections = format.picture->sections;
   if (null && sections.size() < 2) return;
 
-  // Each place takes a character, the last one all the rest.
+  // Each place takes a character, and the last one all that remain.
   const auto& items = sections[null ? 1 : 0].items;
   const auto is_place = [](const Picture::Item& item) { return item.is == Is::character; };
   auto places = std::ranges::count_if(items, is_place);

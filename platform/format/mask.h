@@ -27,11 +27,11 @@ class EditMask {
   static constexpr char16_t point_key = u'\u2396';
 
   // Keys whose meaning depends on those that follow: behind "1." can come 5 or, where a point separates thousands, 500.
-  // Kept with the text and selection that they met, so that all of them can be typed again with the next one.
+  // When the next key comes, all of them are typed again, into the text as it was before them.
   struct OpenKeys {
     std::u16string keys;
-    std::u16string shown;
-    size_t start = 0;
+    std::u16string shown;  // the text before them
+    size_t start = 0;      // what was selected there
     size_t end = 0;
     bool unheard = false;  // the last key has changed nothing
   };
@@ -70,7 +70,7 @@ class EditMask {
   // they don't fit.
   virtual std::optional<Text> type(std::u16string_view shown, size_t start, size_t end,
                                    std::u16string_view keys) const = 0;
-  // Types the next key, when nothing else has happened since `now` was the answer to the last one.
+  // Types the next key, if `now` was the answer to the key before it and nothing else has happened since.
   virtual std::optional<Text> type_on(const Text& now, char16_t key) const;
   // Like type() for a text from elsewhere, which is read as people write values (typed.h).
   virtual std::optional<Text> paste(std::u16string_view shown, size_t start, size_t end,

@@ -11,16 +11,17 @@
 namespace kx {
 namespace {
 
+// Null until somebody changes the settings with which the program has begun.
 std::atomic<const DisplaySettings*> settings_in_use;
 
 // The settings of the country, unless the settings file has others.
 DisplaySettings read_settings() {
   DisplaySettings result = country_settings();
-  const struct {
+  const struct Setting {
     std::u16string_view key;
     std::u16string& value;
     // clang-format off
-  } keys[] = {
+  } settings[] = {
       {u"sDecimal", result.decimal_separator}, {u"sThousand", result.group_separator},
       {u"sGrouping", result.grouping},
       {u"sCurrency", result.currency},         {u"sShortDate", result.short_date},
@@ -28,17 +29,19 @@ DisplaySettings read_settings() {
       {u"s1159", result.am},                   {u"s2359", result.pm},
   };
   // clang-format on
-  const auto own = ini_section(settings_path(), u"intl");
-  for (const auto& [key, value] : keys) {
-    const auto found = std::ranges::find_if(own, [&key = key](const auto& one) { return same_name(one.first, key); });
-    if (found == own.end()) continue;
-    // Only the separator of thousands may be empty. Without a point 12.50 would be 1250; without AM and PM, 10 in the
-    // evening would be 10 in the morning.
-    const bool may_be_empty = &value == &result.group_separator;
-    if (!found->second.empty() || may_be_empty) value = found->second;
+  const auto entries = ini_section(settings_path(), u"intl");
+  for (const Setting& setting : settings) {
+    const auto has_key = [&](const auto& entry) { return same_name(entry.first, setting.key); };
+    const auto found = std::ranges::find_if(entries, has_key);
+    if (found == entries.end()) continue;
+    const std::u16string& text = found->second;
+    // Only the separator of thousands may be empty. Without a decimal separator 12.50 would read as 1250; without AM
+    // and PM, 10 in the evening would read as 10 in the morning.
+    const bool may_be_empty = &setting.value == &result.group_separator;
+    if (!text.empty() || may_be_empty) setting.value = text;
   }
 
-  // If the file has only one of the two separators, the country's other one may be the same.
+  // If the file sets only one of the two separators, that may be the same character as the country's other one.
   if (result.group_separator == result.decimal_separator) {
     const bool has_comma = result.decimal_separator == u",";
     result.group_separator = has_comma ? u"." : u",";
@@ -56,7 +59,7 @@ const DisplaySettings& display_settings() {
 
 void set_display_settings(DisplaySettings settings) {
   static std::mutex mutex;
-  static std::forward_list<DisplaySettings> all;  // kept, since somebody may still be reading the old ones
+  static std::forward_list<DisplaySettings> all;  // the old ones stay, since other threads may still be reading them
   const std::lock_guard lock(mutex);
   all.push_front(std::move(settings));
   settings_in_use.store(&all.front(), std::memory_order_release);

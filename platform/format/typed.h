@@ -1,5 +1,6 @@
-// What people type and paste, read by what they see: whatever a format shows can be typed back. Columns, forms, masks
-// and pasted rows all read this way. What programs write has one form for everybody (date.h, text.h).
+// Reads what people type and paste. They write as they see it, so whatever a format shows can be typed again. Columns,
+// forms, masks and pasted rows all read in this way. Programs write values in one form for all countries, which date.h
+// and text.h read.
 #pragma once
 
 #include <array>
@@ -39,9 +40,10 @@ char16_t usual_digit(char16_t);  // 0 to 9 for a digit of any script; other char
 // The year that two digits mean: the one nearest to that before; without one, from 1950 to 2049.
 int full_year(int two_digits, std::optional<int> before);
 
-// Year, month, day, hour, minute, second and microseconds, of which -1 is one that isn't shown. It stays as it was: a
-// day in its month, a second in its minute, and a time whatever becomes of its date. Else it begins anew, and the year
-// is this one. False when there is no such moment.
+// Completes a date and time of which a format shows only some parts. `parts` are year, month, day, hour, minute, second
+// and microseconds; -1 is a part that isn't shown. Such a part stays as it was before, unless a larger one has changed:
+// a day stays in its month, a second in its minute. A time stays whatever becomes of its date. Any other part begins
+// anew, and a missing year is this one. False when there is no such moment.
 bool complete_moment(DateTime& result, std::array<int, 7> parts, const std::optional<DateTime>& before);
 
 }  // namespace kx

@@ -27,14 +27,17 @@ constexpr size_t most_readings = 10;
 
 float logistic(float x) { return -std::log1p(std::exp(-std::max(x, -30.f))); }  // the logarithm of a probability
 
+// The value that would be at that place if all were sorted.
 template <class T>
-T& middle_of(std::vector<T>& values, size_t place) {
+T& value_at_rank(std::vector<T>& values, size_t place) {
   std::ranges::nth_element(values, values.begin() + ptrdiff_t(place));
   return values[place];
 }
 
 struct Ruler {
-  float unit, base, slope;  // the height of an x, the baseline at x = 0 and its fall
+  float unit;   // the height of an x
+  float base;   // where the baseline is at x = 0
+  float slope;  // how much it falls on the way to the right
 };
 
 struct Group {  // neighbouring strokes that may be one character
@@ -42,8 +45,9 @@ struct Group {  // neighbouring strokes that may be one character
   Scores shape;
 };
 
-struct Place {
-  size_t first, more;  // the group of the strokes from `first` to `first + more`
+struct Place {  // of a group: it has the strokes from `first` to `first + more`
+  size_t first;
+  size_t more;
 };
 
 struct Path {
@@ -73,7 +77,7 @@ class LineReader {
   void find_ruler() {
     std::vector<float> heights;
     for (const Box& box : boxes_) heights.push_back(std::max(box.height(), box.width() / 2));
-    const float unit = std::max(middle_of(heights, heights.size() * 6 / 10) * 0.8f, 1e-3f);
+    const float unit = std::max(value_at_rank(heights, heights.size() * 6 / 10) * 0.8f, 1e-3f);
     group(unit);
     const Path rough = search(unit);
     ruler_ = settle(rough, unit);
@@ -81,7 +85,7 @@ class LineReader {
     for (const Place place : rough.characters) {
       if (place.first) gaps.push_back(gaps_[place.first]);
     }
-    usual_gap_ = std::clamp(middle_of(gaps, gaps.size() / 2), 0.f, ruler_.unit);
+    usual_gap_ = std::clamp(value_at_rank(gaps, gaps.size() / 2), 0.f, ruler_.unit);
     group(ruler_.unit);
   }
 
@@ -133,7 +137,7 @@ class LineReader {
     }
   }
 
-  // How well a character sits there on the line.
+  // How well a character of that size would sit on the line, compared with where it usually has its top and bottom.
   float fit(const Group& group, size_t character, const Ruler& ruler) const {
     const Model::Place& place = model_.places[character];
     const float base = ruler.base + ruler.slope * group.box.middle().x;
@@ -216,7 +220,7 @@ class LineReader {
     return best;
   }
 
-  // What ends alike can only go on alike, so the best of each ending is enough.
+  // How a text can go on depends on its last three letters only. So of all that end alike, the best one is enough.
   static void keep_the_best(Step& step) {
     const auto tail = [](const Path& path) {
       return std::string_view(path.text).substr(path.text.size() - std::min<size_t>(3, path.text.size()));

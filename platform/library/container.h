@@ -49,7 +49,7 @@ class LibraryFile {
   LibraryFile(const std::string& path, bool writing);
   explicit LibraryFile(std::span<const std::byte> image, bool published = false);
 
-  // Appends the changed entries, or with `all` every entry, and gives the directory that fits.
+  // Appends the changed entries, or with `all` every entry, and answers the directory for the new state.
   using Save = std::function<std::vector<std::byte>(LibraryOutput& out, bool all)>;
 
   static void create(const std::string& path, std::span<const std::byte> directory, const std::string& host);
@@ -57,9 +57,10 @@ class LibraryFile {
   void rewrite(const Save& save);  // into a new file, which takes the place of this one
   bool appendable() const { return base_ == 0; }
 
-  const Root& root() const { return root_; }  // the one that rules; it stands for the whole directory
+  // The newer root record that is whole. As long as it is the same, the directory is the same.
+  const Root& root() const { return root_; }
   std::vector<std::byte> directory() const;
-  uint64_t end() const { return root_.directory_offset + root_.directory_length; }  // of the state that rules
+  uint64_t end() const { return root_.directory_offset + root_.directory_length; }  // of what root() leads to
   bool published() const { return published_; }  // part of the program, and as sound as its code
   bool in_memory() const { return !file_; }
   std::span<const std::byte> view(uint64_t offset, uint64_t length) const { return image_.subspan(offset, length); }

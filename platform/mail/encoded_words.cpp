@@ -16,7 +16,7 @@ bool same_letters(std::string_view a, std::string_view b) {
   return a.size() == b.size() && g_ascii_strncasecmp(a.data(), b.data(), a.size()) == 0;
 }
 
-// What "q" has for the bytes: "=C3", and "_" for a blank.
+// Decodes the content of a word with the encoding "q", in which "=C3" is a byte and "_" a blank.
 std::string from_quoted(std::string_view text) {
   std::string bytes;
   for (size_t at = 0; at < text.size(); ++at) {
@@ -43,14 +43,14 @@ std::string from_base64(std::string_view text) {
   return bytes;
 }
 
-// "=?utf-8?q?Gr=C3=BC=C3=9Fe?="
+// An encoded word: "=?utf-8?q?Gr=C3=BC=C3=9Fe?=". Its parts are the character set, the encoding and the content.
 struct Word {
   std::string_view text;     // all of it
   std::string_view charset;  // perhaps with a language behind "*"
   char encoding;
   std::string_view content;
 
-  // The encoded word with which the text begins.
+  // The encoded word with which the text begins, if it does.
   static std::optional<Word> in(std::string_view text) {
     constexpr size_t longest = 1000;  // they should have 75 characters at most
     if (!text.starts_with("=?")) return {};
@@ -72,7 +72,7 @@ struct Word {
   }
 };
 
-// A header that was broken into several lines, as one.
+// Makes one line of a header that was broken into several.
 std::string unfolded(std::string_view header) {
   std::string line;
   size_t at = 0;
@@ -89,7 +89,8 @@ std::string unfolded(std::string_view header) {
 
 }  // namespace
 
-// An encoded word takes in those of its character set that follow it.
+// Joins encoded words of one character set that follow each other, since a character may be divided between two of
+// them.
 std::string with_joined_words(std::string_view header) {
   const std::string line = unfolded(header);
   std::string result;

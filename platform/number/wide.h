@@ -1,4 +1,5 @@
-// Whole numbers of 256 bits: what lies between the operands of decimal arithmetic and its rounded result.
+// Whole numbers of 256 bits. Decimals are multiplied and divided with them, before the result is rounded. All of this
+// is measured: it goes by the processor's words and its one division instruction.
 #pragma once
 
 #include <array>
@@ -9,13 +10,14 @@
 
 namespace kx {
 
-inline constexpr auto powers = [] {  // of ten
+inline constexpr auto powers = [] {  // of ten: powers[3] is 1000
   std::array<uint128, 39> result{1};
   for (size_t i = 1; i < result.size(); ++i) result[i] = result[i - 1] * 10;
   return result;
 }();
 
-// (high, low) / divisor for high < divisor, which the processor does in one instruction.
+// The number of two words, `high` and `low`, divided by a word: one instruction of the processor. `high` must be less
+// than the divisor, or the quotient wouldn't fit into a word.
 inline uint64_t divide_word(uint64_t high, uint64_t low, uint64_t divisor, uint64_t& rest) {
 #ifdef __x86_64__
   uint64_t quotient;
@@ -42,6 +44,7 @@ struct Wide {
   Wide() = default;
   Wide(uint128 value) : words{uint64_t(value), uint64_t(value >> 64)} {}
 
+  // As on paper, with words for digits: each word of `a` times each of `b`.
   static Wide product(uint128 a, uint128 b) {
     const uint64_t a0 = uint64_t(a);
     const uint64_t a1 = uint64_t(a >> 64);
@@ -60,27 +63,30 @@ struct Wide {
   uint128 low() const { return uint128(words[1]) << 64 | words[0]; }
   uint128 high() const { return uint128(words[3]) << 64 | words[2]; }
 
-  int bits() const {
+  int bits() const {  // without zeros in front
     for (int i = 3; i >= 0; --i)
       if (words[i]) return i * 64 + std::bit_width(words[i]);
     return 0;
   }
 
   bool operator<(const Wide& other) const {
-    return high() != other.high() ? high() < other.high() : low() < other.low();
+    if (high() != other.high()) return high() < other.high();
+    return low() < other.low();
   }
   bool operator==(const Wide& other) const = default;
 
   Wide operator+(const Wide& other) const {
     Wide result(low() + other.low());
-    const uint128 upper = high() + other.high() + (result.low() < other.low());
+    const bool carry = result.low() < other.low();
+    const uint128 upper = high() + other.high() + carry;
     result.words[2] = uint64_t(upper);
     result.words[3] = uint64_t(upper >> 64);
     return result;
   }
   Wide operator-(const Wide& other) const {
     Wide result(low() - other.low());
-    const uint128 upper = high() - other.high() - (low() < other.low());
+    const bool borrow = low() < other.low();
+    const uint128 upper = high() - other.high() - borrow;
     result.words[2] = uint64_t(upper);
     result.words[3] = uint64_t(upper >> 64);
     return result;
@@ -95,15 +101,18 @@ struct Wide {
     return rest;
   }
 
-  // The quotient, which must be below 2^128, and the remainder.
+  // The quotient, which must be below 2^128, and the remainder. As on paper, with words for digits: the quotient has
+  // two of them.
   uint128 divided_by(uint128 divisor, uint128& rest) const {
     if (const uint64_t small = uint64_t(divisor); small == divisor) {
-      uint64_t left = words[2];
+      uint64_t left = words[2];  // the top word is 0, or the quotient would be too large
       const uint64_t quotient = divide_word(left, words[1], small, left);
       const uint64_t next = divide_word(left, words[0], small, left);
       rest = left;
       return uint128(quotient) << 64 | next;
     }
+    // Both numbers are shifted until the divisor's top bit is set, as divide_step needs it. The quotient stays the
+    // same.
     const int shift = std::countl_zero(uint64_t(divisor >> 64));
     divisor <<= shift;
     rest = shift ? high() << shift | low() >> (128 - shift) : high();
@@ -115,13 +124,15 @@ struct Wide {
   }
 
  private:
-  // (rest, next) / divisor for rest < divisor with the top bit set: guessed from the top words, then put right.
+  // Finds one word of a quotient: that of `rest` with the word `next` behind it, by the divisor. It is guessed from the
+  // top words alone, and the guess, which is never too small and at most 2 too large, is put right. For that `rest`
+  // must be less than the divisor, and the divisor's top bit set.
   static uint64_t divide_step(uint128& rest, uint64_t next, uint128 divisor) {
     const uint64_t top = uint64_t(divisor >> 64);
     const uint64_t bottom = uint64_t(divisor);
-    uint64_t guess = ~uint64_t(0);
-    uint64_t left = uint64_t(rest) + top;
-    bool exact = left < top;
+    uint64_t guess = ~uint64_t(0);         // the largest word, if the top words are equal
+    uint64_t left = uint64_t(rest) + top;  // what the guess leaves of the top words
+    bool exact = left < top;               // that has grown beyond a word, so the guess can't be too large
     if (uint64_t(rest >> 64) < top) {
       guess = divide_word(uint64_t(rest >> 64), uint64_t(rest), top, left);
       exact = false;
@@ -137,7 +148,8 @@ struct Wide {
 };
 
 namespace detail {
-// Digits that fit into a word, as nearly all do.
+// Nearly all decimals have so few digits that these fit into a word, and take a shorter way. Decimal tells where the
+// digits lie.
 inline bool is_word(const Decimal& value) { return (value.head & 0x7FFF) == 0 && value.tail >> 32 == 0; }
 inline uint64_t word_of(const Decimal& value) { return value.tail << 32 | value.head >> 32; }
 inline Decimal from_word(bool negative, int places, uint64_t digits) {

@@ -1,5 +1,5 @@
-// The printers of CUPS. Its library brings a dozen others along, so it is opened only when a printer is asked for;
-// without it there is just the printer for PDF files.
+// The printers of CUPS. Its library loads a dozen others, so it is opened only when a printer is asked for. Without the
+// library, the only printer is the one for PDF files.
 #include "platform/print/cups.h"
 
 #include <cups/cups.h>
@@ -24,7 +24,7 @@ void* cups_library() {
   return library;
 }
 
-// Only while cups_library() is there.
+// A function of the library, which must be open.
 #define CUPS(function) reinterpret_cast<decltype(&::function)>(::dlsym(cups_library(), #function))
 
 // A printer, or "printer/instance": one with options that the user has saved under that name.
@@ -71,7 +71,7 @@ std::string media_name(Paper paper) {
   return media->pwg;
 }
 
-// A job that has been announced. Unless its last document has arrived, the server is told to drop it.
+// A job on its way to the server. If its last document hasn't arrived at the end, the server is told to drop the job.
 class Transfer {
  public:
   Transfer(const cups_dest_t& printer, std::string title) : printer_(printer.name), title_(std::move(title)) {
@@ -83,7 +83,7 @@ class Transfer {
     if (!complete_) CUPS(cupsCancelJob2)(CUPS_HTTP_DEFAULT, printer_, id_, 0);
   }
 
-  // The pieces come until an empty one.
+  // Sends a document in pieces. An empty piece ends it.
   void document(const char* format, bool last, const std::function<std::string_view()>& next_piece) {
     http_status_t status = CUPS(cupsStartDocument)(CUPS_HTTP_DEFAULT, printer_, id_, title_.c_str(), format, last);
     while (status == HTTP_STATUS_CONTINUE) {
@@ -146,7 +146,7 @@ Paper paper_of(std::u16string_view name) {
   return {size.width / hundredths_of_mm, size.length / hundredths_of_mm};
 }
 
-// The job goes in one or two documents, each in pieces.
+// The job has one document or two: the raw bytes, and the PDF.
 void spool(std::u16string_view name, const Settings& settings, Paper paper, std::string_view raw, int pdf) {
   Destination printer(settings.printer);
   if (!printer.get()) throw std::runtime_error("there is no printer " + to_utf8(settings.printer));

@@ -1,4 +1,4 @@
-// INI files. Lines are kept as the bytes they are; only the one that changes is written anew.
+// INI files. When a value changes, only its line is written anew; all others keep their bytes, whatever they hold.
 #include <fcntl.h>
 
 #include <algorithm>
@@ -54,7 +54,7 @@ class IniText {
   std::optional<std::string> encoded(std::u16string_view line) const;
 
   Encoding encoding_ = Encoding::utf8;
-  bool western_ = false;                 // bytes that aren't even of the user's code page
+  bool western_ = false;                 // read as western European, since it isn't in the user's code page either
   std::vector<std::string_view> lines_;  // with their ends; the first one with the byte order mark
   std::deque<std::string> changed_;      // lines that are no longer those of the file
 };
@@ -65,7 +65,7 @@ IniText::IniText(std::string_view bytes) {
   if (is_wide) {
     encoding_ = bytes[0] == '\xFF' ? Encoding::utf16le : Encoding::utf16be;
   } else if (std::ranges::all_of(bytes, [](char c) { return uint8_t(c) < 0x80; })) {
-    encoding_ = Encoding::ansi;  // as the file functions will read what is added
+    encoding_ = Encoding::ansi;  // what is added must be as scripts will read it with the file functions
   } else if (!is_utf8(bytes)) {
     encoding_ = Encoding::ansi;
     size_t used = 0;
@@ -74,7 +74,9 @@ IniText::IniText(std::string_view bytes) {
   }
   size_t start = 0;
   while (start < bytes.size()) {
-    size_t end = std::min(bytes.find('\n', start), bytes.size() - 1) + 1;
+    size_t end = bytes.size();  // the last line may have no line feed
+    const size_t line_feed = bytes.find('\n', start);
+    if (line_feed != bytes.npos) end = line_feed + 1;
     if (is_wide) end = wide_line_end(bytes, start);
     lines_.push_back(bytes.substr(start, end - start));
     start = end;
@@ -91,7 +93,11 @@ size_t IniText::wide_line_end(std::string_view bytes, size_t at) const {
 std::u16string IniText::decoded(std::string_view line) const {
   if (!western_) return decode(line, encoding_);
   std::u16string text;
-  for (const char c : line) text += (c & 0xE0) == 0x80 ? western[c & 0x1F] : char16_t(uint8_t(c));
+  for (const char c : line) {
+    const auto byte = uint8_t(c);
+    const bool is_in_table = byte >= 0x80 && byte <= 0x9F;
+    text += is_in_table ? western[byte - 0x80] : char16_t(byte);
+  }
   return text;
 }
 
@@ -101,14 +107,14 @@ std::optional<std::string> IniText::encoded(std::u16string_view line) const {
   std::string bytes;
   for (const char16_t c : line) {
     const auto place = size_t(std::ranges::find(western, c) - western.begin());
-    const bool is_high = place < western.size();
-    if (!is_high && c > 0xFF) return std::nullopt;
-    bytes += is_high ? char(0x80 + place) : char(c);
+    const bool is_in_table = place < western.size();
+    if (!is_in_table && c > 0xFF) return std::nullopt;
+    bytes += is_in_table ? char(0x80 + place) : char(c);
   }
   return bytes;
 }
 
-// Looks at a line without decoding it, since most are those of other sections.
+// Whether a line can be "[SECTION]". Tells that without decoding the line, since most lines are in other sections.
 bool IniText::may_begin_section(std::string_view line) const {
   if (encoding_ == Encoding::utf16le || encoding_ == Encoding::utf16be) return true;
   const auto first = std::ranges::find_if(line, [](char c) { return !is_blank(char16_t(uint8_t(c))); });
@@ -166,8 +172,8 @@ std::vector<std::pair<std::u16string, std::u16string>> IniText::all_of(std::u16s
   return entries;
 }
 
-// Changes the key's line, or adds one at the end of the section, which is made if need be. False when the value
-// couldn't be read again; then the text is of no use any more.
+// Changes the line with the key. Without one, a line is added at the end of the section, which is made if need be.
+// False when the value couldn't be read again; then this object is of no use any more.
 bool IniText::set(std::u16string_view section, std::u16string_view key, std::u16string_view value) {
   std::u16string end = u"\n";
   if (!lines_.empty()) {
@@ -192,7 +198,8 @@ bool IniText::set(std::u16string_view section, std::u16string_view key, std::u16
   if (!has_key) lines += has_section ? 1 : 2;  // the key's, and the new section's
   if (has_key) lines_[place.key] = written;
   else lines_.insert(lines_.begin() + ptrdiff_t(std::min(place.section_end, lines_.size())), written);
-  // A name or value with a line end, or a name that reads as something else, would not come back.
+
+  // A name or value with a line end in it, or a name that reads as something else, wouldn't be read as it was written.
   const std::string all = bytes();
   const IniText changed(all);
   return changed.get(section, key) == unquote(value) && changed.lines_.size() == lines;

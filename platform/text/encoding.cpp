@@ -51,7 +51,7 @@ bool next_utf8(const char*& at, const char* end, char32_t& c) {
     case 0xF4: high = 0x8F; break;
     default: break;
   }
-  c = first & (0x3F >> more);
+  c = first & (0x3F >> more);  // the first byte has 5, 4 or 3 bits of the character
   for (int i = 0; i < more; ++i) {
     if (at == end) return false;
     const auto next = uint8_t(*at);
@@ -70,8 +70,9 @@ char16_t* put_utf16(char16_t* out, char32_t c) {
     *out++ = char16_t(c);
     return out;
   }
-  *out++ = char16_t(0xD7C0 + (c >> 10));
-  *out++ = char16_t(0xDC00 | (c & 0x3FF));
+  const char32_t above = c - 0x10000;  // 20 bits, the higher half in the first unit
+  *out++ = char16_t(0xD800 | above >> 10);
+  *out++ = char16_t(0xDC00 | (above & 0x3FF));
   return out;
 }
 
@@ -80,7 +81,8 @@ void copy_ascii(const char*& at, const char* end, char16_t*& out) {
   while (end - at >= 8) {
     uint64_t word;
     std::memcpy(&word, at, 8);
-    if (word & 0x8080808080808080u) return;
+    const bool is_ascii = !(word & 0x8080808080808080u);
+    if (!is_ascii) return;
     for (int i = 0; i < 8; ++i) out[i] = uint8_t(at[i]);
     at += 8;
     out += 8;
@@ -115,15 +117,16 @@ std::u16string convert_utf8(std::string_view bytes, bool replace, size_t* used) 
   return text;
 }
 
-// Writes the ASCII characters in front, mostly four at a time; returns how many.
+// Writes the ASCII characters in front; returns how many. Most texts are nothing else, so it takes four at a time.
 size_t narrow_ascii(std::u16string_view text, char* out) {
   size_t i = 0;
   for (; text.size() - i >= 4; i += 4) {
-    uint64_t word;
+    uint64_t word;  // four units: 00dd 00cc 00bb 00aa
     std::memcpy(&word, text.data() + i, 8);
-    if (word & 0xFF80'FF80'FF80'FF80u) break;
-    word = (word | word >> 8) & 0x0000'FFFF'0000'FFFFu;
-    const auto four = uint32_t(word | word >> 16);
+    const bool is_ascii = !(word & 0xFF80'FF80'FF80'FF80u);
+    if (!is_ascii) break;
+    word = (word | word >> 8) & 0x0000'FFFF'0000'FFFFu;  // 0000 ddcc 0000 bbaa
+    const auto four = uint32_t(word | word >> 16);       // ddcc bbaa
     std::memcpy(out + i, &four, 4);
   }
   for (; i < text.size() && text[i] < 0x80; ++i) out[i] = char(text[i]);
@@ -251,10 +254,8 @@ std::u16string units_until_zero(std::string_view bytes, bool swap) {
   return text;
 }
 
-bool drop_prefix(std::string_view& bytes, std::string_view prefix) {
-  bool found = bytes.starts_with(prefix);
-  if (found) bytes.remove_prefix(prefix.size());
-  return found;
+void drop_prefix(std::string_view& bytes, std::string_view prefix) {
+  if (bytes.starts_with(prefix)) bytes.remove_prefix(prefix.size());
 }
 
 }  // namespace
@@ -374,7 +375,7 @@ std::u16string from_foreign_ansi(std::string_view bytes) {
   const bool replaces = *setting == 't' || *setting == 'T';
   if (!replaces) return text;
 
-  // Goes on behind each byte that has no character.
+  // Each byte without a character gives a "?", and the conversion goes on behind it.
   while (used != bytes.size()) {
     bytes.remove_prefix(used + 1);
     text += u'?' + from_ansi(bytes, &used);

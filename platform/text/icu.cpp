@@ -1,4 +1,5 @@
-// Opens the libraries of ICU, the one with the collator only for who needs more than letters and code pages.
+// Opens the two libraries of ICU. The second one, which has the collator, is only opened for programs that need more
+// than letters and code pages.
 #include "platform/text/icu.h"
 
 #include <dlfcn.h>
@@ -53,9 +54,9 @@ void* icu_function(const char* name) {
   const std::string& version = icu().version;
   const std::string full_name = std::string(name) + "_" + version;
   if (void* const function = ::dlsym(icu().library, full_name.c_str())) return function;
-  void* const rest = open_needed_library(("libicui18n.so." + version).c_str());  // stays open for good
-  if (!rest) throw std::runtime_error(std::string("ICU can't be loaded: ") + ::dlerror());
-  if (void* const function = ::dlsym(rest, full_name.c_str())) return function;
+  void* const second = open_needed_library(("libicui18n.so." + version).c_str());  // never closed
+  if (!second) throw std::runtime_error(std::string("ICU can't be loaded: ") + ::dlerror());
+  if (void* const function = ::dlsym(second, full_name.c_str())) return function;
   throw std::runtime_error("ICU " + version + " has no function " + name);
 }
 

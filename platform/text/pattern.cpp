@@ -1,4 +1,5 @@
-// Text patterns. All ways to match are followed at once, so the time grows only with text times pattern.
+// Text patterns. All ways in which a pattern can match are followed at once, so the time needed is never more than the
+// length of the text times that of the pattern.
 #include <algorithm>
 
 #include "platform/text/text.h"
@@ -15,7 +16,7 @@ bool take(std::u16string_view pattern, size_t& at, char16_t& c) {
   return true;
 }
 
-// Reads a set behind its "[". A "]" that comes first belongs to it.
+// Reads a set such as [a-z_], from behind its "[" to behind its "]". A "]" that comes first is a character of the set.
 bool take_set(std::u16string_view pattern, size_t& at, std::u16string& ranges) {
   do {
     char16_t first;
@@ -50,7 +51,7 @@ std::optional<TextPattern> TextPattern::compile(std::u16string_view pattern) {
     if (c == u'*' || c == u'+' || c == u'?') return std::nullopt;
     if (c == u'.') {
       ++at;
-      item.exclude = true;  // none of no characters
+      item.exclude = true;  // with no ranges to exclude it takes every character
     } else if (c == u'[') {
       ++at;
       item.exclude = at < pattern.size() && pattern[at] == u'^';
@@ -79,12 +80,11 @@ bool TextPattern::Item::takes(char16_t c) const {
   return exclude;
 }
 
-// Goes through the text once, and notes after each character how far the pattern can have got.
+// Goes through the text once, and notes after each character how many items can have matched by then.
 bool TextPattern::found_in(std::u16string_view text) const {
   const size_t end = items_.size();
-  // For each item, whether those before it can have matched the text up to here; `next` is for one character more.
-  std::vector<char> reached(end + 1);
-  std::vector<char> next(end + 1);
+  std::vector<char> reached(end + 1);  // by number of items: whether so many can have matched what ends at `at`
+  std::vector<char> next(end + 1);     // the same for one character more
   for (size_t at = 0;; ++at) {
     // A match may begin here, and optional items may be left out.
     if (at == 0 || !at_begin_) reached[0] = true;

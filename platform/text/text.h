@@ -16,9 +16,10 @@ namespace kx {
 
 // Bytes that are no UTF-8, and halves of surrogate pairs, become U+FFFD.
 std::u16string to_utf16(std::string_view utf8);
-void to_utf16(std::string_view utf8, std::u16string& text);  // into a text that is kept and keeps its memory
-std::string to_utf8(std::u16string_view text);
+// These two write into a text that the caller has already, whose memory is used again.
+void to_utf16(std::string_view utf8, std::u16string& text);
 void to_utf8(std::u16string_view text, std::string& bytes);
+std::string to_utf8(std::u16string_view text);
 bool is_utf8(std::string_view bytes);
 
 // The one-byte or multibyte code page that scripts call ANSI. At the start it is the locale's, and UTF-8 where the
@@ -50,11 +51,13 @@ char16_t to_upper_wide(char16_t c);
 
 inline char16_t to_lower(char16_t c) {
   if (c >= 0x80) return detail::to_lower_wide(c);
-  return unsigned(c - u'A') < 26 ? char16_t(c + 0x20) : c;
+  const bool is_capital = c >= u'A' && c <= u'Z';
+  return is_capital ? char16_t(c - u'A' + u'a') : c;
 }
 inline char16_t to_upper(char16_t c) {
   if (c >= 0x80) return detail::to_upper_wide(c);
-  return unsigned(c - u'a') < 26 ? char16_t(c - 0x20) : c;
+  const bool is_small = c >= u'a' && c <= u'z';
+  return is_small ? char16_t(c - u'a' + u'A') : c;
 }
 void lower_in_place(std::span<char16_t> text);
 void upper_in_place(std::span<char16_t> text);
@@ -94,7 +97,8 @@ int compare_char(char16_t a, char16_t b);
 void set_text_language(std::string_view language);
 
 // ---- Patterns, as Match takes them: found anywhere in the text, letter case counts.
-//   ^ $   at the begin and the end: only there      .  any character      \c  the character c itself
+//   ^ $   in front or at the end of the pattern: only where the text begins or ends
+//   .     any character         \c  the character c itself
 //   [abc] [a-z0-9] [^ab]  one of these characters, or none of them
 //   * + ?  after a character or set: any number of times, at least once, at most once
 

@@ -36,7 +36,7 @@ struct Mouse {
   // A double click is down, up, double_click, up. `cancel`: the widget has lost the mouse that it had captured.
   enum Action : uint8_t { move, down, up, double_click, wheel, leave, cancel } action = move;
   enum Button : uint8_t { none, left, right, middle } button = none;  // of a move: one that is held
-  Point at;                                                           // in the client area
+  Point at;                                                           // in the widget's client area, in pixels
   Modifiers with;
   int32_t notches = 0;  // of the wheel, upwards
 

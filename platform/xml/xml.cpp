@@ -38,7 +38,7 @@ xmlParserInputPtr open_grammar(const char* url, const char*, xmlParserCtxtPtr pa
   return xmlNewInputFromFile(parser, native_path(to_utf16(name)).c_str());
 }
 
-// The first problem is the one that counts.
+// Notes a problem, unless there was one before: users only see the first.
 void note(XmlProblem& problem, const xmlError* error) {
   if (!error || problem.line) return;
   problem.kind = u"Warning";
@@ -66,7 +66,8 @@ std::string schema_of(const xmlDoc* document, const std::string& path) {
   std::string own;  // the root's namespace
   if (!root->ns) location = attribute("noNamespaceSchemaLocation");
   else if (root->ns->href) own = reinterpret_cast<const char*>(root->ns->href);
-  // Namespaces and places in turns. The root's own is the best; without it, the first one is taken.
+  // The attribute has pairs of a namespace and the place of its schema. The pair for the root's own namespace counts,
+  // else the first one.
   std::istringstream pairs(attribute("schemaLocation"));
   std::string name;
   std::string place;
@@ -88,7 +89,7 @@ bool check_schema(xmlDoc* document, const std::string& file, XmlProblem& problem
   return xmlSchemaValidateDoc(validator.get(), document) == 0;
 }
 
-// First whether it is XML at all, then by its document type, then by its schema.
+// Checks whether the text is XML at all, then whether it keeps to its document type, then to its schema.
 bool check(std::string_view text, const std::string& path, const XmlChecks& checks, XmlProblem& problem) {
   const Held<xmlParserCtxt> parser(xmlNewParserCtxt());
   if (!parser || text.size() > INT_MAX) return false;

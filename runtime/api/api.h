@@ -30,20 +30,20 @@ inline int need(bool holds, const std::string& otherwise) {
   if (!holds) fail(otherwise);
   return 1;
 }
-// What a pointer of the host's leads to, or a failure in place of a null.
+// What a pointer from the host leads to. A null pointer is a failure.
 template <class T>
 T& given(T* argument) {
   if (!argument) fail("an argument is missing");
   return *argument;
 }
-// An array of the host's, which may only be null when it is empty.
+// An array from the host. Only an empty one may be null.
 template <class T>
 std::span<T> given(T* items, size_t count) {
   return {count ? &given(items) : nullptr, count};
 }
 
 void note_success();
-void note_failure();  // what is being caught: an ErrorStruct or any exception
+void note_failure();  // to be called in a `catch`: keeps what was thrown, an ErrorStruct or any exception
 // The pending exception becomes the failure.
 void throw_pending(ObThis*);
 
@@ -99,7 +99,8 @@ void forget(FNRuntime*);                             // the session has ended
 std::shared_ptr<MessageQueue> queue_of(FNRuntime*);  // of the thread that made it; for any thread
 bool has_listener(const FNRuntime*);
 
-// The thread has the runtime to itself. Fails for one that has ended, and while another thread has it.
+// While this lives, the thread has the runtime to itself. Fails for a runtime that has ended, and while another thread
+// has it.
 struct HostedRuntime;
 class Turn {
  public:
@@ -119,7 +120,8 @@ class Turn {
 const OBPlace* add_place(ObThis*, std::shared_ptr<OBPlace>);
 void drop_place(FNRuntime*, const OBPlace*);
 
-// One call of the host. An exception that was on its way meanwhile stays that of the script.
+// One call of the host. A script that is running around it may have thrown an exception: that is put aside for the time
+// of the call, and goes on afterwards. Members are made in the order in which they stand here.
 class Call {
  public:
   explicit Call(FNRuntime*);
@@ -221,7 +223,7 @@ class Answer {
 
 const char* answer_text(std::u16string_view);
 
-// `record` makes one of each item, with the answer for its texts.
+// Answers a list to the host. `record` makes the host's record of an item, and keeps its texts in the answer.
 template <class Items, class Record>
 auto answer_list(const Items& items, size_t* count, Record&& record) {
   Answer answer;

@@ -1,4 +1,5 @@
-// Classes that the machine writes itself: they have the public face of another class.
+// The machine can write the source of two kinds of classes for a given class: interfaces and proxies. Both have all
+// that everybody may use of that class.
 #pragma once
 #include <span>
 #include <string>
@@ -20,7 +21,8 @@ std::u16string ob_src_proxy_text(ObThis*, OB_CLASS_HNDL type, std::u16string_vie
 // Writes such a class into a library and compiles it there; the compiler's list has the errors.
 bool ob_create_interface_class(ObThis*, OB_CLASS_HNDL type, std::u16string_view name, const std::u16string& library,
                                std::u16string_view proxy_name = {});
-// Interfaces of several classes, and other sources that go with them. `renew`: the library has nothing else afterwards.
+// Writes the interfaces of several classes into a library, with other sources that go with them. With `renew` all else
+// in the library is removed.
 bool ob_create_interface_in_library(ObThis*, std::span<const OB_CLASS_HNDL> types, const std::u16string& library,
                                     bool renew, std::vector<ObjectSource> sources = {});
 

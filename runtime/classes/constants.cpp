@@ -1,4 +1,5 @@
-// Values in constant pools: what nodes borrow while the machine runs, and live values on their way into a file.
+// Values in the constant pools of libraries: reading them, so that nodes can borrow their payloads, and writing live
+// values as constants.
 #include <cstring>
 #include <mutex>
 #include <unordered_map>
@@ -9,6 +10,9 @@
 #include "runtime/classes/stored/stored.h"
 
 namespace kx {
+
+// A blob is stored as its length, its bytes and a zero byte.
+constexpr size_t blob_extra = sizeof(uint32_t) + 1;
 
 // ---- Reading
 
@@ -24,7 +28,7 @@ std::span<const uint8_t> pooled_value(const ConstPool& pool, uint32_t reference,
     }
     case type_blob: {
       const uint8_t* length = pool.at(reference, 4);
-      return length ? bytes(size_t(load<uint32_t>(length)) + 5) : std::span<const uint8_t>();
+      return length ? bytes(size_t(load<uint32_t>(length)) + blob_extra) : std::span<const uint8_t>();
     }
     case type_decimal: return bytes(sizeof(Decimal));
     case type_date:
@@ -67,7 +71,7 @@ constexpr uint16_t bounded_flag = 0x4000;
 constexpr uint16_t dimensions_mask = 0x3FFF;
 constexpr uint64_t most_items = 0x7FFFFFFF;
 
-// False when the extents are impossible.
+// Reads pairs of bounds, and counts the items of such an array. False when there can be no array with these bounds.
 bool read_bounds(const uint8_t* at, uint16_t dimensions, std::vector<ArrayBound>& bounds, uint64_t& items) {
   bounds.resize(dimensions);
   if (dimensions) std::memcpy(bounds.data(), at, dimensions * sizeof(ArrayBound));
@@ -151,7 +155,7 @@ std::optional<ArrayConstant> get_array_constant(const ConstPool& pool, uint32_t 
 
 namespace {
 
-// The value as a node that leads to its constant; nothing when the pool was full.
+// A node like `value` that leads to the constant at that place. Nothing when there was no room in the pool.
 std::optional<OBDATA> constant(const OBDATA& value, uint32_t selector, uint32_t offset) {
   if (offset == no_offset) return {};
   OBDATA node = value;
@@ -192,7 +196,7 @@ std::optional<OBDATA> array_constant(ConstPool& pool, uint32_t selector, const O
   return constant(value, selector, ob_add_const_data(pool, bytes.data(), pool_array, 1, bytes.size()));
 }
 
-// An object can't be stored, and nothing needs no constant.
+// An empty node like `value`, for what needs no constant and for objects, which can't be stored.
 OBDATA empty_place(const OBDATA& value) {
   OBDATA node = value;
   node.u = 0;
@@ -214,7 +218,7 @@ std::optional<OBDATA> constant_node(ConstPool& pool, uint32_t selector, const OB
     case type_longlong: return add(pool_longlong, &value.i, 8);
     case type_decimal: return add(pool_decimal, value.dec, sizeof(Decimal));
     case type_string: return add(pool_text, value.text, (std::char_traits<char16_t>::length(value.text) + 1) * 2);
-    case type_blob: return add(pool_text, value.blob, size_t(load<uint32_t>(value.blob)) + 5);
+    case type_blob: return add(pool_text, value.blob, size_t(load<uint32_t>(value.blob)) + blob_extra);
     case type_date:
     case type_time:
     case type_datetime: return add(pool_datetime, value.date, sizeof(DateTime));

@@ -37,7 +37,7 @@ struct ClassPlace {
   bool is_system() const { return class_kind(id()) == ClassKind::system; }
 };
 
-constexpr uint16_t no_entry = 0xFFFF;  // the answer of what looks for one in a table
+constexpr uint16_t no_entry = 0xFFFF;  // in place of a number in a table, when there is no such entry
 
 ClassPlace ob_find_class(ObThis*, OB_CLASS_HNDL);
 ClassPlace ob_find_class(ObThis*, OB_GROUP_DATA* group, uint16_t id);  // as the group mentions it
@@ -47,7 +47,8 @@ ClassPlace ob_find_class(ObThis*, std::u16string_view name);           // along 
 ClassPlace ob_find_class(ObThis*, OB_GROUP_DATA&, std::u16string_view name);
 // A simple type's code, a class along the library list, or no_class.
 OB_CLASS_HNDL ob_get_class_from_name(ObThis*, std::u16string_view name);
-// The class as the group that declares it names it; false, no_class and no group when it can't be found.
+// Replaces what a group calls a class by the group that declares it and the id there. False when it can't be found;
+// then both are empty.
 bool ob_class_indirect(ObThis*, OB_GROUP_DATA*& group, uint16_t& id);
 std::u16string_view ob_class_name(ObThis*, OB_CLASS_HNDL);
 // The group's own or external class of that name, or no_class.
@@ -71,7 +72,8 @@ bool ob_is_ancestor_group_newer(ObThis*, const ClassPlace&);
 
 // ---- What a group calls the classes of others. An id from 0x8000, or no_class when there is no such class.
 
-// The name is one that sources can have. `level` orders references: 0 to an ancestor, 2 to all others.
+// Finds the class as sources name it, and adds a reference to it if the group has none. `level` orders references:
+// those to ancestors have 0, all others 2.
 uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, std::u16string_view name, int level = 2);
 uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, const ClassPlace&, int level = 2);
 uint16_t ob_resolve_type_name(ObThis*, OB_GROUP_DATA&, std::u16string_view name);  // simple types, too
@@ -238,8 +240,8 @@ struct PrototypeDeclaration {
 
 // The prototype's number; that of an equal one if the class has it. 0xFFFF when there is no room.
 uint16_t ob_type_proto_decl(ObThis*, const ClassPlace&, const PrototypeDeclaration&);
-// Declares an event. One that is bound to a system event has that one's parameters; one that an ancestor has keeps its
-// own. Neither is asked when the declaration has parameters. 0xFFFF for a system event that doesn't exist.
+// Declares an event. If the declaration has no parameters, the event gets those of its system event or, if an ancestor
+// has the event, those that it has there. 0xFFFF for a system event that doesn't exist.
 uint16_t ob_new_event(ObThis*, const ClassPlace&, PrototypeDeclaration, std::u16string_view system_event = {},
                       bool has_parameters = false);
 // The script of a prototype, to be filled in; it stays there until the next one is declared. Declare all of them before
@@ -256,14 +258,14 @@ constexpr uint16_t symbol_runs_life_event = 1;
 bool ob_type_process_protos(ObThis*, const ClassPlace&);
 
 bool ob_build_proto_vtable(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
-// Unless KX_WARNING_FOR_NODECLARATION says no: about scripts that nothing has declared.
+// Whether the compiler warns of scripts that nothing has declared. KX_WARNING_FOR_NODECLARATION can turn that off.
 bool ob_warns_of_undeclared();
 
 // ---- Completing a group that was read, before other sessions see it; ancestors first
 
 // Whether its values, variables and types are what their declarations say.
 bool ob_check_group(const OB_GROUP_DATA&, bool built_in);
-// The image and the slots that a class was stored with, against its fields and its complete ancestor.
+// Compares the first values and slots that were stored for a class with its fields and its complete ancestor.
 enum class StoredTables { usable, of_other_ancestor, damaged };
 StoredTables ob_check_stored_tables(ObThis*, const ClassPlace&, const ClassPlace& ancestor);
 bool ob_build_class_vtab(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);     // from the ancestor's and its own records
@@ -339,7 +341,7 @@ bool ob_global_set_var(OB_GROUP_DATA&, uint16_t index, const OBDATA& first_value
 
 // The variable behind a global symbol of the group, in the group that declares it; null after an error.
 OBDATA* ob_global_indirect(ObThis*, OB_GROUP_DATA*& group, uint16_t& index);
-// From a routine symbol that stands for a function of another group to the one that declares it.
+// Follows a routine symbol that stands for a function of another group to that function. The arguments are replaced.
 bool ob_func_indirect(ObThis*, OB_GROUP_DATA*& group, OB_CLASS_ENTRY*& type, uint16_t& symbol);
 OBDATA* ob_get_shared_var_node(ObThis*, OB_GROUP_DATA*, uint16_t index);  // the session's own; null: there is none
 OBDATA* ob_get_global_var_data(ObThis*, std::u16string_view name);        // null: no such variable

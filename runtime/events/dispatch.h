@@ -12,13 +12,14 @@
 namespace kx {
 
 constexpr uint16_t no_slot = 0xFFFF;
-uint16_t event_slot(const OB_OBJECT_BASE*, SystemEvent);  // of its script for the event, if there is object and script
+// The slot of the object's script for the event; no_slot without an object or script.
+uint16_t event_slot(const OB_OBJECT_BASE*, SystemEvent);
 
 // Runs the object's script for a system event, and answers what it returned. Nothing when there is no script, or no
 // event may run now: while the application is suspended or halts, or an exception is on its way. The application's
 // message object gets the two parameters.
 std::optional<int32_t> FN_TriggerTokenEvent(ObThis*, OB_OBJECT_BASE*, SystemEvent, const Message&);
-// With arguments of the caller's, which are handed over.
+// The same with arguments, which the event takes over.
 std::optional<int32_t> FN_TriggerTokenEvent(ObThis*, OB_OBJECT_BASE*, SystemEvent, std::vector<OBDATA> arguments,
                                             uint32_t wparam = 0, int32_t lparam = 0);
 bool FN_TriggerVtableEvent(ObThis*, OB_OBJECT_BASE*, uint16_t slot);  // an event without arguments; whether it ran
@@ -26,8 +27,9 @@ bool FN_TriggerVtableEvent(ObThis*, OB_OBJECT_BASE*, uint16_t slot);  // an even
 bool FN_TriggerVtableEvent(ObThis*, OB_OBJECT_BASE*, uint16_t slot, CallArguments&,
                            const std::function<void(const OBDATA&)>& take = {});
 
-// The event, else `other`, with all of the message in the message object. Answers only when the script has used the
-// message up: it has returned something else than 0, or set `processed`. `failed` tells that it has ended in an error.
+// Runs the object's script for the event, else its script for the event `other`, with the whole message in the message
+// object. Nothing unless the script has used the message up: it has returned something else than 0, or set `processed`.
+// `failed` tells that the script has ended in an error.
 std::optional<int32_t> FN_RunMessageEvent(ObThis*, OB_OBJECT_BASE*, const Message&, SystemEvent,
                                           bool* failed = nullptr);
 
@@ -38,7 +40,7 @@ void set_event_epilogue(EventEpilogue);
 // Sends the message when the running script has ended, in its turn among the posted events.
 bool FN_QueuePostMessage(ObThis*, const Message&);
 
-uint32_t key_flags();  // as key events get them: 1 Shift, 2 Ctrl
+uint32_t key_flags();  // the keys that are held, as key events get them: 1 Shift, 2 Ctrl
 
 // While an event of the object runs, the window around it is the current one.
 class CurrentWindow {
@@ -53,8 +55,8 @@ class CurrentWindow {
   uint32_t outer_ = 0;
 };
 
-// Hears of assignments to the fields of a built-in class that has no window, such as a data store's `dataobject`. For
-// the whole process; the feature that has the class says so when it is loaded.
+// Is called when a script assigns to a field of a built-in class that has no window, such as a data store's
+// `dataobject`. The feature that has the class sets this for the whole process, when it is loaded.
 using FieldListener = void (*)(ObThis*, OB_OBJECT_BASE*, uint32_t field);
 void listen_to_fields(uint16_t system_class, FieldListener);
 

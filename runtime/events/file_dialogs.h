@@ -1,5 +1,5 @@
-// Dialogs in which a person chooses files or a folder. All go through one responder; without a display and without a
-// responder nobody chooses anything, which counts as cancelled.
+// Dialogs in which a person chooses files or a folder. A test can set a responder, which chooses instead. Without a
+// display and a responder nobody can choose, which counts as cancelled.
 #pragma once
 #include <functional>
 #include <optional>
@@ -14,7 +14,7 @@ namespace kx {
 struct FileQuestion {
   enum Kind { folder, open, save } kind = open;
   std::u16string title;
-  std::u16string name;  // that is there to begin with
+  std::u16string name;  // the file that is suggested
   std::u16string start_folder;
   std::u16string extension;                                        // for names without one
   std::vector<std::pair<std::u16string, std::u16string>> filters;  // {"All Files (*.*)", "*.*"}

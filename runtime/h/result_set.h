@@ -13,15 +13,17 @@
 namespace kx {
 
 struct ResultColumn {
-  std::u16string name, label;  // either may be empty
-  uint16_t type = 0;           // of script values: type_long, type_string ...; 0 when none fits
-  uint32_t size = 0;           // in characters or bytes; of a decimal column its places
+  std::u16string name;   // may be empty
+  std::u16string label;  // may be empty
+  uint16_t type = 0;     // of script values: type_long, type_string ...; 0 when none fits
+  uint32_t size = 0;     // in characters or bytes; of a decimal column its places
 };
 
 // Null; a number or boolean of any type but decimal; a decimal; a text; a date, time or datetime; a blob.
 using ResultCell = std::variant<std::monostate, double, Decimal, std::u16string, DateTime, std::vector<uint8_t>>;
 
-// Rows and columns count from 1. An empty answer: there is no such column or cell, or its source has failed.
+// Rows and columns count from 1. The answer is empty if there is no such column or cell, or if the source of the rows
+// has failed.
 class IKX_NativeResultSet {
  public:
   virtual ~IKX_NativeResultSet() = default;
@@ -56,7 +58,7 @@ OB_OBJECT_BASE* create_result_set(ObThis*, std::shared_ptr<IKX_NativeResultSet>)
 
 // ---- Rows for the caller of a component's method
 
-// Whoever calls a method that may answer with result sets has one of these meanwhile; the innermost gets them.
+// Collects the result sets that a method returns. It lives while the method runs; of several, the innermost gets them.
 class ReturnedResultSets {
  public:
   explicit ReturnedResultSets(ObThis*);

@@ -55,9 +55,9 @@ enum StorageStyle : uint16_t {
 enum Mark : uint16_t {
   mark_owned = 0,  // this node
   mark_place = 1,  // nobody: the value word is the address of a place to assign to
-  // Nobody here: it belongs to a variable, a constant, an image or the slot itself. Storing it in another place copies.
-  // A place may hold a borrowed value too, if the owner outlives it: so first values of variables and fields, which
-  // are bit copies of a routine's or a class's constants, cost nothing.
+  // Somebody else: the value belongs to a variable, a constant, an image or the slot itself, and is copied when it is
+  // stored in another place. A place can also hold a borrowed value, if the owner outlives it. So the first values of
+  // variables and fields cost nothing: they are bit copies of a routine's or a class's constants.
   mark_borrowed = 2
 };
 
@@ -112,13 +112,14 @@ struct OT_EXPR_STACK_SLOT {
 };
 static_assert(sizeof(OT_EXPR_STACK_SLOT) == 32);
 
-// The flag words that computed values carry.
-constexpr uint16_t flags_word = 0x0500;
-constexpr uint16_t flags_real = 0x0900;
-constexpr uint16_t flags_heap = 0x0D00;
-constexpr uint16_t flags_long = 0x1D00;
-constexpr uint16_t flags_array = 0x2D00;
-constexpr uint16_t flags_enumerated = 0x0502;
+// The flag words that computed values carry. They have flag_in_use, as in symbol tables.
+constexpr uint16_t flags_word = flag_in_use | style_word << style_shift;
+constexpr uint16_t flags_real = flag_in_use | style_real << style_shift;
+constexpr uint16_t flags_heap = flag_in_use | style_heap << style_shift;
+constexpr uint16_t flags_long = flag_in_use | style_long << style_shift;
+constexpr uint16_t flags_array = flags_heap | flag_array;
+constexpr uint16_t flags_enumerated = flags_word | flag_enumerated;
+static_assert(flags_word == 0x0500 && flags_long == 0x1D00);  // stored libraries have them, too
 
 constexpr uint16_t flags_of_type(uint16_t type) {
   switch (type) {
@@ -215,14 +216,18 @@ inline void OT_EXPR_STACK_SLOT::set(const OBDATA& value) {
 
 // ---- Questions about types
 
-// 0 takes any type, 1 numbers, 2 compared by identity, 3 text and time.
+// What can be done with values of a type: 1 numbers are computed with, 2 values are only the same or not, 3 texts,
+// dates and times have an order; 0 for all others, such as any.
 constexpr int ot_type_attr(uint16_t type) {
   if (type >= first_class_type) return type < 0xC000 ? 2 : 0;
-  constexpr uint64_t attributes = 0x1B2'BF94'B554;  // two bits for each type code
+  // Two bits for each type code, which are quicker to reach in one word than in a table. 1: integer to decimal, uint,
+  // ulong, longlong. 2: boolean, blob, cursor, dbproc, objhandle. 3: string, date, time, datetime, character.
+  constexpr uint64_t attributes = 0x1B2'BF94'B554;
   return type < type_code_count ? int(attributes >> (type * 2) & 3) : 0;
 }
 constexpr bool is_numeric(uint16_t type) { return ot_type_attr(type) == 1; }
 
+// Whether values of the type lie outside the node, in a payload of their own.
 constexpr bool held_by_pointer(uint16_t type) {
   constexpr uint32_t types = 1u << type_decimal | 1u << type_string | 1u << type_blob | 1u << type_date |
                              1u << type_time | 1u << type_datetime;

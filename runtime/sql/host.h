@@ -1,4 +1,5 @@
-// Between scripts and the database: host variables, values, and the records of statements.
+// How values pass between scripts and the database. Host variables are the script's variables in an SQL statement: some
+// give the statement a value, others get one from it.
 #pragma once
 #include <forward_list>
 #include <memory_resource>
@@ -8,7 +9,7 @@
 
 namespace kx {
 
-// ---- Going in
+// ---- From the script to the database
 
 // A value as the database takes it. Texts are borrowed, or kept in `texts` when they have to be made.
 db::Value database_value(const OBDATA&, std::forward_list<std::u16string>& texts);
@@ -24,7 +25,8 @@ class Inputs {
   void add(const OBDATA& value);
   size_t size() const { return values_.size(); }
   operator std::span<const db::Value>() const { return values_; }
-  // The text that goes to the database. Where the connection doesn't bind, the values move into it as literals.
+  // The statement's text as the database gets it. If the connection can't send values beside it, they are written into
+  // the text as literals, and no values are left.
   std::u16string_view build_sql_text(db::Connection&, std::u16string_view text);
 
  private:
@@ -33,11 +35,11 @@ class Inputs {
   std::forward_list<std::u16string> texts_;
 };
 
-// ---- Coming out
+// ---- From the database to the script
 
-// The kind in which a variable of this type wants its value.
+// As what a value for a variable of this type is fetched.
 db::Type database_type(uint16_t type);
-// A value of that kind for a variable of the type, independent of the database's.
+// Makes a script value of what was fetched as that. It doesn't refer to the database's memory.
 OBDATA script_value(ObThis*, const db::Value&, uint16_t type);
 
 // A variable that gets a value, perhaps with another one that tells whether it is null.
@@ -45,14 +47,15 @@ struct OutputVariable {
   RefPackage* variable = nullptr;
   RefPackage* indicator = nullptr;
 };
-// What an assignment takes away can end objects, whose scripts may do anything to the connection. So all values are
-// made first, and storing them is the last that a statement does.
+// The values that a statement gives to variables. An assignment can end the object that the variable had, and the
+// object's script may do anything, such as closing the connection. So all values are made first, and storing them is
+// the last thing that a statement does.
 class Outputs {
  public:
   Outputs() = default;
   Outputs(ObThis*, std::span<const OutputVariable>, std::span<const db::Value> row);
   void add(const OutputVariable& out, const OBDATA& value) { values_.emplace_back(out, value); }
-  // Gives the values away. An indicator gets -1 for a null, or 0.
+  // Assigns the values to their variables. An indicator gets -1 for a null, else 0.
   int32_t store(ObThis*);
 
  private:

@@ -10,7 +10,7 @@
 namespace kx {
 namespace {
 
-// Numbers of messages.
+// Numbers of texts in messages.def
 constexpr int no_parser = 1100;
 constexpr int caption = 1102;
 constexpr int place = 1103;
@@ -19,7 +19,7 @@ constexpr int unknown = 1106;
 
 constexpr int32_t wrong_arguments = -2;
 
-// The optional arguments tell by their types what they are.
+// The arguments behind the document, each of which may be left out. What one of them is for is told by its type.
 struct Choices {
   XmlChecks checks;
   RefPackage* errors = nullptr;

@@ -25,16 +25,17 @@ struct MachineCodeState {
   bool has_generated = false;
   std::vector<uint16_t> MachineCodeGroupMap;  // by GroupIndex: the group's number in this session
   std::vector<BoundGroup> groups;             // by that number
-  std::vector<uint16_t> unbound;              // loaded just now
-  std::vector<uint16_t> built_in;             // the same of the machine's own, which wait until tables are used
-  OB_CLASS_HNDL called_class = 0;             // the routine that is about to make its frame
-  uint16_t called_prototype = 0xFFFF;
+  std::vector<uint16_t> unbound;              // groups that are loaded, but whose functions are still to be found
+  std::vector<uint16_t> built_in;             // such groups of the machine's own, which wait until tables are used
+  OB_CLASS_HNDL called_class = 0;             // of the routine that is about to make its frame
+  uint16_t called_prototype = 0xFFFF;         // that routine
 };
 
 // The program's own objects have a module beside it.
 void ob_set_program_module(ObThis*, std::u16string_view path);
 
-// The loader tells which groups have come, and has them bound when it is free again: modules run code of their own.
+// The loader first notes each group that it loads, and has all of them bound when it is done: binding loads modules,
+// whose own code may call the loader.
 void ob_group_awaits_binding(ObThis*, uint16_t group);
 void ob_bind_group_classes(ObThis*);
 

@@ -1,4 +1,4 @@
-// The frame of a routine in machine code, and what such routines call where p-code has an instruction.
+// The frame of a routine in machine code, and the functions that such routines call where p-code has an instruction.
 #include "runtime/classes/classes.h"
 #include "runtime/engine/code.h"
 #include "runtime/engine/engine.h"
@@ -13,9 +13,9 @@ namespace {
 
 enum FrameSlot : uint32_t { own_object, last_result, first_local };
 
-// The group whose routine begins. Errors of earlier lookups aren't its own.
+// The group whose routine begins; null when the session hasn't loaded it.
 OB_GROUP_DATA* begin_in_group(ObThis* s, const GroupIndex& index) {
-  s->last_error = 0;
+  s->last_error = 0;  // what an earlier lookup has left isn't the routine's error
   if (!s->machine_code) return nullptr;
   const std::vector<uint16_t>& map = s->machine_code->MachineCodeGroupMap;
   const uint32_t word = index.word.load(std::memory_order_relaxed);
@@ -23,10 +23,13 @@ OB_GROUP_DATA* begin_in_group(ObThis* s, const GroupIndex& index) {
   return ob_group_data_srch(s, map[word]);
 }
 
+// Takes empty slots from the top of the stack. Behind its limit the stack has 64 more for natives, so only more than
+// those have to be asked for.
 Slot* take_slots(EngineState& e, size_t count) {
-  constexpr size_t always = 64;  // the stack has some to spare, for natives
+  constexpr size_t always_there = 64;
   Slot* const first = stack_top(e);
-  if (count > always && reinterpret_cast<std::byte*>(first + count) > e.real_limit) throw std::bad_alloc();
+  const bool may_lack_room = count > always_there;
+  if (may_lack_room && reinterpret_cast<std::byte*>(first + count) > e.real_limit) throw std::bad_alloc();
   std::fill_n(first, count, Slot{});
   e.expr_stack_top = first + count;
   return first;
@@ -126,9 +129,10 @@ bool RoutineFrame::check(bool succeeded) {
   return !failed_ && !session_->engine.pending_exception;
 }
 
+// Puts a value into the place for results. An object is held first: the old result may be the only one that holds it.
 void RoutineFrame::keep_result(const OBDATA& value) {
   OBDATA& place = result();
-  if (value.is_object() && value.object) ++value.object->holder_count;  // before the last one goes, which may hold it
+  if (value.is_object() && value.object) ++value.object->holder_count;
   ot_free_out_node(session_, place);
   place = value;
 }
@@ -136,7 +140,7 @@ void RoutineFrame::keep_result(const OBDATA& value) {
 bool RoutineFrame::after_call(int32_t status, std::span<OBDATA> arguments, const OBDATA& value) {
   keep_result(value);
   if (status >= 0) return check();
-  for (OBDATA& argument : arguments) discard(session_, argument);  // nobody has taken them
+  for (OBDATA& argument : arguments) discard(session_, argument);  // the call has failed before it took them over
   if (session_->engine.pending_exception) return false;
   session_->debug_trace.write(31, u"*** WE HAVE A PROBLEM HERE. Error = 6c4 ***");
   return check(false);
@@ -211,7 +215,7 @@ std::optional<CodePlace> machine_code_place(ObThis* s, uint32_t& depth) { return
 
 namespace {
 
-// Answers 0 when there is no such place; the value is taken over all the same.
+// Assigns a value, which belongs to the place from then on. Without a place the value is freed, and the answer is 0.
 int32_t store(ObThis* s, OBDATA* place, OBDATA value) {
   if (!place) {
     discard(s, value);
@@ -224,7 +228,7 @@ int32_t store(ObThis* s, OBDATA* place, OBDATA value) {
   return 1;
 }
 
-// Items count from 1.
+// Assigns a value to an item of the array in that place. Items count from 1.
 int32_t store_item(ObThis* s, const OBDATA* place, uint32_t item, OBDATA value) {
   if (!place || !place->is_array() || !place->array) return store(s, nullptr, value);
   if (item == 0) {
@@ -240,7 +244,8 @@ OBDATA* declared_variable(ObThis* s, uint32_t index) {
   return s->native_error_ctx->variable(index);
 }
 
-// Two values that aren't null give null when they are too long together. That is an error, which may end the run.
+// Returns two texts or blobs that were joined. If they are too long together the result is null, although neither of
+// them was. That is an error, and the answer is 0 if it ends the run.
 int32_t answer_joined(ObThis* s, const OBDATA& joined) {
   ot_set_return_val(s, joined);
   return !s->call.result.node.is_null() || !s->engine.halt_flag();

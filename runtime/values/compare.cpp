@@ -6,8 +6,8 @@
 namespace kx {
 namespace {
 
-// Where a comparison stands in two arrays or two structures. Values can nest as deep as a script likes, so a list of
-// these takes the place of functions that call themselves.
+// How far a comparison of two arrays or two structures has come. Scripts can nest them so deep that a function which
+// calls itself would run out of stack. So a list of levels is kept, with the innermost pair last.
 struct Level {
   const ScriptArray* arrays[2] = {};
   OB_OBJECT_BASE* objects[2] = {};
@@ -24,7 +24,7 @@ enum class Outcome { equal, different, null };
 
 Outcome outcome_of(bool equal) { return equal ? Outcome::equal : Outcome::different; }
 
-// Compares what has no parts; adds a level for what has.
+// Compares two values. Arrays and structures get a level in the list, and count as equal until that is compared.
 Outcome compare(const OBDATA& a, const OBDATA& b, std::vector<Level>& levels);
 
 Outcome enter(const ScriptArray* a, const ScriptArray* b, std::vector<Level>& levels) {
@@ -72,13 +72,16 @@ bool finish(Outcome outcome, std::vector<Level>& levels, bool& null) {
   return outcome == Outcome::equal;
 }
 
-// Which of two days is earlier; how many lie between them takes longer to find out.
+// Negative when `a` is the earlier day. For that each day gets a number, 32 for each month, which is quicker to find
+// than the number of days between the two.
 int compare_days(const DateTime& a, const DateTime& b) {
-  const auto place = [](const DateTime& value) {
-    if (!value.has_date()) return 1;
-    return (value.year * 12 + std::min<int>(value.month, 11)) * 32 + std::max<int>(value.day, 1);
+  const auto number = [](const DateTime& value) {
+    constexpr int first_of_1900 = 1;  // stands in for a missing date
+    if (!value.has_date()) return first_of_1900;
+    const int month = value.year * 12 + std::min<int>(value.month, 11);
+    return month * 32 + std::max<int>(value.day, 1);
   };
-  return place(a) - place(b);
+  return number(a) - number(b);
 }
 
 }  // namespace

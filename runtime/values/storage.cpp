@@ -1,4 +1,5 @@
-// Payloads of values: making, copying and releasing them.
+// Texts, blobs, decimals, dates, arrays and objects lie outside the nodes that have them as their value. Here these
+// payloads are made, copied and released.
 #include <algorithm>
 #include <cstring>
 
@@ -7,6 +8,9 @@
 #include "runtime/values/internal.h"
 
 namespace kx {
+
+// A blob begins with its length, and a zero byte follows its own bytes.
+constexpr size_t length_bytes = sizeof(uint32_t);
 
 char16_t* ob_alloc_string(ObThis* s, size_t length) {
   auto* text = static_cast<char16_t*>(s->lvalue_subpool->alloc((length + 1) * sizeof(char16_t)));
@@ -17,16 +21,17 @@ char16_t* ob_alloc_string(ObThis* s, size_t length) {
 char16_t* ob_dup_string(ObThis* s, std::u16string_view text) { return s->lvalue_subpool->dup(text); }
 
 uint8_t* ob_alloc_blob(ObThis* s, size_t length) {
-  if (length > UINT32_MAX - 5) throw std::bad_alloc();
-  auto* blob = static_cast<uint8_t*>(s->lvalue_subpool->alloc(length + 5));
+  constexpr size_t further_bytes = length_bytes + 1;
+  if (length > UINT32_MAX - further_bytes) throw std::bad_alloc();
+  auto* blob = static_cast<uint8_t*>(s->lvalue_subpool->alloc(length + further_bytes));
   *reinterpret_cast<uint32_t*>(blob) = uint32_t(length);
-  blob[length + 4] = 0;
+  blob[length_bytes + length] = 0;
   return blob;
 }
 
 uint8_t* ob_dup_blob(ObThis* s, std::span<const uint8_t> bytes) {
   uint8_t* blob = ob_alloc_blob(s, bytes.size());
-  std::copy(bytes.begin(), bytes.end(), blob + 4);
+  std::copy(bytes.begin(), bytes.end(), blob + length_bytes);
   return blob;
 }
 
@@ -51,30 +56,33 @@ void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object) {
 }
 
 void free_value(ObThis* s, OBDATA value) {
-  if (!value.u || !ot_type_loc(value)) return;
-  if (value.mark != mark_owned || value.flags & mode_mask) return;
+  const bool has_payload = value.u && ot_type_loc(value);
+  if (!has_payload) return;
+  const bool is_argument = value.flags & mode_mask;  // by reference or readonly, so it belongs to the caller
+  if (value.mark != mark_owned || is_argument) return;
   if (value.is_array()) ob_array_free(s, value.array);
   else if (!value.is_class()) ot_free_val_ptr(value);
   else if (!value.object->holder_count) ob_clear_instance_ref(s, &value);
 }
 
-// A value that nobody else has is handed through. Texts and blobs are shared, objects stay what they are, and all else
-// is copied.
+// A value that nobody else has is returned as it is. Of others, texts and blobs are shared, objects stay the same, and
+// all else is copied.
 OBDATA ot_own_value(ObThis* s, OBDATA value) {
   if (is_view(value) && value.mark == mark_owned) {
+    // The items of a view belong to another array, so they are copied before the view is freed.
     const OBDATA own = ot_own_value(s, node_borrowed(value));
     ob_array_free(s, value.array);
     return own;
   }
-  const bool callers = value.flags & mode_mask;  // a readonly argument
-  const bool is_own_array = value.is_array() && value.mark == mark_owned && !callers;
+  const bool is_argument = value.flags & mode_mask;  // a readonly one, which belongs to the caller
+  const bool is_own_array = value.is_array() && value.mark == mark_owned && !is_argument;
   const bool shared = is_own_array && value.array && value.array->further_owners;
-  if (value.mark != mark_borrowed && !callers && !shared) return value;
+  if (value.mark != mark_borrowed && !is_argument && !shared) return value;
   if (value.is_reference() || value.style() == style_constant) return value;
   value.mark = mark_owned;
   value.flags &= ~mode_mask;
   if (!value.u || !ot_type_loc(value) || value.is_object()) return value;
-  if (shared) --value.array->further_owners;
+  if (shared) --value.array->further_owners;  // this value leaves the array to the others
   if (value.is_array()) value.array = ot_copy_array(s, *value.array);
   else if (value.type == type_string || value.type == type_blob) value.p = s->lvalue_subpool->share(value.p);
   else value.p = s->lvalue_subpool->dup(value.p, value.type == type_decimal ? sizeof(Decimal) : sizeof(DateTime));
@@ -83,13 +91,14 @@ OBDATA ot_own_value(ObThis* s, OBDATA value) {
 
 void ot_free_out_node_slow(ObThis* s, OBDATA& n) {
   if (n.is_object() && !n.is_reference()) return ob_clear_instance_ref(s, &n);
+  // The node is emptied first, since freeing an array can run scripts that look at it.
   const OBDATA old = std::exchange(n, make_node(0, n.flags, n.type, n.group));
   if (owns_payload(old)) return pool_free(old.p);
   const bool is_own_array = old.is_array() && old.mark == mark_owned && !(old.flags & mode_mask);
   if (is_own_array && old.style() != style_constant) ob_array_free(s, old.array);
 }
 
-// An object gets one more holder, the place of the copy; a structure is copied itself.
+// The node of the copy becomes one more holder of an object. A structure is copied itself.
 void ot_copy_data_node(ObThis* s, OBDATA& n) {
   if (!n.u || !ot_type_loc(n) || n.is_reference()) return;
   if (!n.is_object()) {
@@ -103,6 +112,7 @@ void ot_copy_data_node(ObThis* s, OBDATA& n) {
 }
 
 void ot_init_var_node(ObThis* s, OBDATA& n) {
+  // A variable of type any whose first value has a type of its own
   if (is_any_constant(n)) {
     const OB_GROUP_DATA* group = ob_group_data_srch(s, n.group);
     std::optional<OBDATA> first;
@@ -113,13 +123,18 @@ void ot_init_var_node(ObThis* s, OBDATA& n) {
     ot_assign_lvalue_any(s, n, ot_resolve_const(s, group->constants, *first));
     return;
   }
+
+  // A blob of fixed length, which stands in place of the address
   if (n.type == type_blob && n.style() == style_long) {
     const size_t length = uint32_t(n.u);
     n.blob = ob_alloc_blob(s, length);
-    std::memset(n.blob + 4, 0, length);
+    std::memset(n.blob + length_bytes, 0, length);
     n.flags = uint16_t((n.flags & ~style_mask) | style_heap << style_shift);
     return;
   }
+
+  // A variable that makes its object. The object's scripts may already have put another one there, or have ended what
+  // the variable belongs to.
   if (!is_structure(n) || n.object) return;
   if (s->mode == SessionMode::extension_import) return;
   const WatchedPlace place(s, n);
@@ -134,7 +149,7 @@ void ot_init_var_node(ObThis* s, OBDATA& n) {
 
 namespace {
 
-// Arrays in arrays come from scripts only; a library that nests them deeper is damaged.
+// Stored arrays hardly ever lie in other arrays. A library that nests them deeper than this is damaged.
 constexpr int deepest_constant = 8;
 
 OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth);
@@ -159,8 +174,8 @@ ScriptArray* live_array(ObThis* s, const ConstPool& pool, const OBDATA& stored, 
 
 // Makes a value that variables can hold of one as libraries store it.
 OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth) {
-  const bool cursor = stored.type == type_cursor || stored.type == type_dbproc;
-  if (stored.style() != style_constant || cursor) return stored;
+  const bool is_declaration = stored.type == type_cursor || stored.type == type_dbproc;  // it stays in the constants
+  if (stored.style() != style_constant || is_declaration) return stored;
   OBDATA value = stored;
   value.u = 0;
   value.flags = uint16_t((stored.flags & ~style_mask) | style_heap << style_shift);

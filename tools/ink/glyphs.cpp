@@ -13,6 +13,9 @@
 namespace kx::ink {
 namespace {
 
+constexpr float units_of_pixel = 64;  // FreeType measures in these
+constexpr int margin = 2;             // pixels around a painted letter, which thinning it needs
+
 // A font of outlines, drawn large enough that its lines can be thinned.
 class Face {
  public:
@@ -36,25 +39,26 @@ class Face {
   }
   float height(char c) {
     const FT_GlyphSlot found = glyph(c);
-    return found ? float(found->metrics.horiBearingY) / 64 : 0;
+    return found ? float(found->metrics.horiBearingY) / units_of_pixel : 0;
   }
 
  private:
   FT_Face face_ = nullptr;
 };
 
+// Copies a painted letter, which has eight dots in each byte, with the margin around it.
 Bitmap bitmap_of(const FT_Bitmap& from) {
-  Bitmap result{int(from.width) + 4, int(from.rows) + 4, {}};
+  Bitmap result{int(from.width) + 2 * margin, int(from.rows) + 2 * margin, {}};
   result.dots.resize(size_t(result.width) * size_t(result.height));
   for (int y = 0; y < int(from.rows); y++) {
     for (int x = 0; x < int(from.width); x++) {
-      result.at(x + 2, y + 2) = uint8_t(from.buffer[y * from.pitch + x / 8] >> (7 - x % 8) & 1);
+      result.at(x + margin, y + margin) = uint8_t(from.buffer[y * from.pitch + x / 8] >> (7 - x % 8) & 1);
     }
   }
   return result;
 }
 
-// Corners as a hand rounds them.
+// Rounds the corners of a stroke, as a hand does: each is cut off between two points close to it.
 Stroke rounded(const Stroke& stroke) {
   if (stroke.size() < 3) return stroke;
   Stroke soft{stroke.front()};
@@ -78,18 +82,20 @@ std::vector<Glyph> glyphs_of(const std::string& path) {
 // Each letter is painted, and the painting thinned to strokes.
 std::vector<Glyph> read_outlines(const std::string& path) {
   Face face(path);
+  // Lengths are in heights of an x. In a font that has capitals in place of small letters, that is a part of a capital.
   float unit = face.height('x');
-  if (unit > face.height('H') * 0.85f) unit = face.height('H') / 1.4f;  // capitals only
+  const bool has_only_capitals = unit > face.height('H') * 0.85f;
+  if (has_only_capitals) unit = face.height('H') / 1.4f;
   std::vector<Glyph> result;
   for (const char c : characters) {
     const FT_GlyphSlot slot = face.glyph(c);
     if (!slot) continue;
-    const float advance = float(slot->advance.x) / 64;
+    const float advance = float(slot->advance.x) / units_of_pixel;
     if (FT_Render_Glyph(slot, FT_RENDER_MODE_MONO) || !slot->bitmap.width) continue;
     Glyph glyph{c, skeleton_of(bitmap_of(slot->bitmap)), advance / unit};
     for (Stroke& stroke : glyph.strokes) {
       for (Point& p : stroke) {
-        p = {(p.x - 2 + float(slot->bitmap_left)) / unit, (p.y - 2 - float(slot->bitmap_top)) / unit};
+        p = {(p.x - margin + float(slot->bitmap_left)) / unit, (p.y - margin - float(slot->bitmap_top)) / unit};
       }
     }
     result.push_back(std::move(glyph));

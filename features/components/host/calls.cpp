@@ -1,5 +1,5 @@
-// What a client's call makes the object do: an operation's name becomes a function, an event or a field, the arguments
-// become values of the object's session, and what comes of it goes back.
+// Carries out a client's call: finds the function, event or field that the operation's name stands for, makes the
+// arguments values of the object's session, and sends the result back.
 #include <algorithm>
 #include <map>
 
@@ -23,8 +23,8 @@ namespace {
 // Names of scripts and letters of signatures differ in more than their case.
 std::string lower_case(std::string_view name) { return to_utf8(to_lower(to_utf16(name))); }
 
-// Objects have inherited functions that would lead to the server's files and addresses. Nor may clients run the events
-// that make and end an object, which it may have scripts for.
+// Clients may not call built-in functions, which every object inherits and some of which lead to the server's files and
+// addresses, nor the events that run when an object is made or ends.
 bool is_for_clients(const PrototypePlace& p) { return !p.owner.is_system() && dkx_may_call(p); }
 
 }  // namespace
@@ -34,8 +34,9 @@ bool is_for_clients(const PrototypePlace& p) { return !p.owner.is_system() && dk
 void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& methods) {
   OB_RUNTIME_CLASS& type = *object.getClassInfo();
   const ClassPlace place{type.group, type.entry};
-  std::map<uint16_t, std::string> functions;  // by their slots: the name alone
-  // Routines, by their whole names.
+  std::map<uint16_t, std::string> functions;  // by their slots: names without a signature
+
+  // Functions and events, by their names with the signature.
   for (const PrototypePlace& declared : ob_get_type_proto_names(s, place, RoutineFilter::both, true)) {
     const PrototypePlace p = ob_type_vtable_module_srch(s, place, declared.slot);
     if (!p || !is_for_clients(p)) continue;
@@ -46,7 +47,7 @@ void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& m
     methods.emplace(lower_case(routine->operation), Method{Method::call, declared.slot});
   }
 
-  // Their short names, as far as these are clear.
+  // The same by their short names. Where several functions share a name, only "f__" stands for one of them.
   std::map<std::string, int> overloads;
   for (const auto& [slot, name] : functions) ++overloads[name];
   for (const auto& [slot, name] : functions) {
@@ -83,7 +84,7 @@ std::optional<Method> Instance::find(std::string_view operation) const {
 
 namespace {
 
-// The arguments as they come from a client, and go back.
+// The arguments of a call, which are read from the client's request. Those passed by reference are sent back.
 class ClientArguments {
  public:
   ClientArguments(ObThis* s, const ComponentRoutine& routine)
@@ -143,7 +144,7 @@ class ClientArguments {
     value.object = ob_create_object(s_, handle);
     return value.object;
   }
-  // The way in which the argument is passed stays.
+  // Frees the value and makes it null. The node goes on telling how the argument is passed.
   void make_null(OBDATA& node) {
     const uint16_t mode = node.flags & mode_mask;
     node.flags &= uint16_t(~mode_mask);
@@ -165,12 +166,17 @@ void Instance::call(orb::Stream& stream, const Method& method, std::u16string_vi
   bool done = true;
   if (method.by_function) {
     done = call_routine(stream, reader, writer, method.place, false);
-    if (done && method.kind == Method::set_field) stream.out.clear();  // whatever the function answers
+    // Setting a field has no answer, even if the function behind the field returns something.
+    if (done && method.kind == Method::set_field) stream.out.clear();
     ob_send_changed_values(s_);
     return answer_failure(stream, done, operation);
   }
   switch (method.kind) {
-    case Method::call: done = call_routine(stream, reader, writer, method.place, operation.ends_with(u"__N")); break;
+    case Method::call: {
+      const bool has_null_marks = operation.ends_with(u"__N");
+      done = call_routine(stream, reader, writer, method.place, has_null_marks);
+      break;
+    }
     case Method::get_field: {
       OBDATA value;
       done = object_.object->getField(method.place, value) >= 0;
@@ -207,7 +213,7 @@ bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, C
   OBDATA result;
   const int32_t status =
       object_.object->invokeStatic(nullptr, slot, uint32_t(arguments.list.size()), arguments.list.begin(), result);
-  const KeptValue kept(s_, result);
+  const KeptValue kept(s_, result);  // nothing else holds its objects until they are sent
   bool done = status >= 0 && !s_->engine.pending_exception && !signalled_;
   if (done) {
     // The answer: the result, the arguments that are passed by reference, and which of all are null.
@@ -225,7 +231,7 @@ bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, C
   return done;
 }
 
-// Rows that a data store has handed to the caller, in place of what the function returns.
+// Sends the rows that a data store has handed to the caller. They take the place of what the function returns.
 bool Instance::write_returned(orb::Stream& stream, const ComponentRoutine& routine,
                               const std::vector<std::shared_ptr<IKX_NativeResultSet>>& all) const {
   const ClassPlace declared = ob_find_class(s_, class_handle(routine.result.node.group, routine.result.node.type));
@@ -238,8 +244,9 @@ bool Instance::write_returned(orb::Stream& stream, const ComponentRoutine& routi
   return true;
 }
 
-// Own exceptions of the application are answers like others; errors drop what the transaction has done. An object that
-// has met one serves nobody else, and ends at once if it keeps nothing for its client either: then others may have it.
+// Sends an exception or error instead of an answer, if there was one. Exceptions of the application's own classes have
+// no further effect. A runtime error drops what the transaction has done, and the object serves no other client after
+// it.
 void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_view operation) {
   bool error = stream.has_failed();
   std::u16string why;
@@ -253,17 +260,18 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
     if (kept.value.object) ob_let_go(s_, thrown);
   } else if (signalled_ || (!done && !stream.status)) {
     error = true;
-    ErrorStruct e;
-    if (signalled_) e = *signalled_;
-    else e = _rt_build_error_struct(s_, err_ole_function, operation);
-    why = e.text;
-    write_runtime_error(stream, e);
+    ErrorStruct met;
+    if (signalled_) met = *signalled_;
+    else met = _rt_build_error_struct(s_, err_ole_function, operation);
+    why = met.text;
+    write_runtime_error(stream, met);
   }
   signalled_.reset();
   if (!error) return;
 
-  const bool broken = stream.status == orb::user_exception;  // in a script, not on the way
-  if (broken) {
+  // Any other status means that the request or the answer has failed on its way.
+  const bool failed_in_script = stream.status == orb::user_exception;
+  if (failed_in_script) {
     log_line(u"KX Runtime Error Occurs when try to invoke KX method %s in %s/%s. %s", operation,
              component->settings.package, component->settings.name, why);
     failed_ = true;
@@ -271,10 +279,13 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
   if (!errors_roll_back()) return;
   if (current_transaction()) current_transaction()->mark_rollback();
   else if (vote_ == set_complete) vote_ = set_abort;
-  if (!broken) return;
+  if (!failed_in_script) return;
+
+  // An object that can serve one client after the other keeps nothing for this one, so it can end at once.
   if (find_event(u"kxm_component_canbepooled")) done_ = true;
 
-  // What the database will take another time isn't the client's fault: it may ask again, if nothing remains.
+  // The client may try again if the database has only failed for a time and nothing remains of the work. If nobody
+  // knows whether the work was kept, the client hears that the connection has failed.
   const WorkFate fate = rtdb_fate(s_);
   bool is_undone = fate == WorkFate::undone;
   if (fate == WorkFate::later && component->has_had_database()) is_undone = current_transaction() || done_;

@@ -8,7 +8,8 @@ std::shared_ptr<Transaction> ClientTransactions::find(uint32_t number) const {
   return found == all_.end() ? nullptr : found->second;
 }
 
-// All operations take one number, of which `begin` makes a time.
+// All operations take one number. For `begin` that is how many seconds the transaction may take, for all others it is
+// the number that `begin` has answered.
 void ClientTransactions::serve(orb::Stream& stream, std::string_view operation) {
   const uint32_t given = stream.get<uint32_t>();
   if (stream.status) return;
@@ -16,39 +17,39 @@ void ClientTransactions::serve(orb::Stream& stream, std::string_view operation) 
     constexpr size_t most = 1000;
     const std::lock_guard lock(mutex_);
     if (closed_ || all_.size() >= most) return stream.fail(orb::no_resources);
-    do {
+    do {  // 0 stands for no transaction
       ++last_;
     } while (last_ == 0 || all_.contains(last_));
     all_[last_] = std::make_shared<Transaction>(nullptr, std::chrono::seconds(given));
     return stream.put(last_);
   }
 
-  const std::shared_ptr<Transaction> one = find(given);
-  if (!one) return stream.fail(orb::invalid_transaction);
-  if (operation == "get_transaction_name") return stream.put(one->name);
-  if (operation == "rollback_only") one->mark_rollback();
-  if (operation == "rollback_only" || operation == "get_status") return stream.put(int16_t(one->status()));
+  const std::shared_ptr<Transaction> transaction = find(given);
+  if (!transaction) return stream.fail(orb::invalid_transaction);
+  if (operation == "get_transaction_name") return stream.put(transaction->name);
+  if (operation == "rollback_only") transaction->mark_rollback();
+  if (operation == "rollback_only" || operation == "get_status") return stream.put(int16_t(transaction->status()));
   Transaction::Outcome outcome;
-  if (operation == "commit") outcome = one->commit();
-  else if (operation == "rollback") outcome = one->rollback();
+  if (operation == "commit") outcome = transaction->commit();
+  else if (operation == "rollback") outcome = transaction->rollback();
   else return stream.fail(orb::bad_operation);
   const std::lock_guard lock(mutex_);
   all_.erase(given);
   stream.put(int16_t(outcome));
 }
 
-// Rolling back asks databases, so it comes without the lock.
+// Rolls back the transactions whose time is over. That waits for databases, so the lock isn't held meanwhile.
 void ClientTransactions::end_late() {
   std::map<uint32_t, std::shared_ptr<Transaction>> all;
   {
     const std::lock_guard lock(mutex_);
     all = all_;
   }
-  for (const auto& [number, one] : all)
-    if (one->is_late()) one->rollback();
+  for (const auto& [number, transaction] : all)
+    if (transaction->is_late()) transaction->rollback();
 }
 
-// No new one begins afterwards: a call of the client may still be on its way.
+// Rolls back all transactions. A call of the client may still be on its way, so no new one can begin afterwards.
 void ClientTransactions::end_all() {
   std::map<uint32_t, std::shared_ptr<Transaction>> all;
   {
@@ -56,7 +57,7 @@ void ClientTransactions::end_all() {
     closed_ = true;
     all.swap(all_);
   }
-  for (const auto& [number, one] : all) one->rollback();
+  for (const auto& [number, transaction] : all) transaction->rollback();
 }
 
 }  // namespace kx::components

@@ -17,11 +17,12 @@ namespace kx::orb {
 namespace {
 
 constexpr IOP::ServiceID context_id = 0x4B585401;  // "KXT" and a version
-// 0: the thread's call belongs to no transaction.
+// The transactions of the calls that this thread makes, and of the call that it serves. 0: it belongs to none.
 thread_local uint32_t sent = 0;
 thread_local uint32_t received = 0;
 
-// The ORB calls these for each request that leaves and that arrives. The number has four bytes, the highest first.
+// The ORB calls `send` for each request that leaves, and `receive` for each that arrives. In a message the number has
+// four bytes, the highest first.
 CORBA::Boolean send(omni::omniInterceptors::clientSendRequest_T::info_T& info) {
   if (!sent) return true;
   const CORBA::ULong count = info.service_contexts.length();
@@ -49,6 +50,7 @@ CORBA::Boolean receive(omni::omniInterceptors::serverReceiveRequest_T::info_T& i
 CarriedNumber::CarriedNumber(uint32_t number) : outer_(std::exchange(sent, number)) {}
 CarriedNumber::~CarriedNumber() { sent = outer_; }
 
+// A call within the process is no message: it runs on the caller's thread, which still has the number that it sends.
 uint32_t carried_number(bool within_process) { return within_process ? sent : received; }
 
 void carry_numbers() {

@@ -1,7 +1,8 @@
-// The port to which clients come, in place of the ORB's own. That one gives each message a thread and as much memory as
-// it claims to need, however slowly it arrives. Here a stranger's message waits on the port's one thread until it is
-// whole, and may neither be long nor take long. Who names an object that only clients know, or has logged in, is no
-// stranger any more: the ORB reads his messages as they come.
+// The port to which clients connect, in place of the ORB's own. The ORB's port gives each message a thread and as much
+// memory as the message claims to need, however slowly it arrives, so strangers could use up both. Here the port's one
+// thread gathers the message of a stranger until it is whole, and the message may neither be long nor take long.
+// Whoever has logged in, or names an object that only clients know, is a known client: the ORB reads his messages as
+// they come.
 #include "features/components/orb/internal.h"
 
 #include <netdb.h>
@@ -39,15 +40,15 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr size_t header_size = 12;  // of a message: GIOP, version, flags, kind, size
-constexpr size_t longest_of_stranger = 64 << 10;
-constexpr size_t key_is_within = 1024;       // the first bytes of a message
-constexpr size_t most_strangers = 1000;      // fewer when the process may open few files
-constexpr size_t most_heard = 200;           // strangers whose messages have a thread
-constexpr std::chrono::seconds to_send{10};  // a stranger's message
-constexpr int patience = 60'000;             // milliseconds, with a client who neither sends on nor takes his answer
+constexpr size_t header_size = 12;                // of a message: GIOP, version, flags, kind, size
+constexpr size_t longest_of_stranger = 64 << 10;  // bytes behind the header
+constexpr size_t key_is_within = 1024;            // a message names its object within so many bytes from its start
+constexpr size_t most_strangers = 1000;           // fewer when the process may open few files
+constexpr size_t most_heard = 200;                // strangers whose messages have a thread
+constexpr std::chrono::seconds to_send{10};       // a stranger's message
+constexpr int patience = 60'000;  // milliseconds, with a client who neither sends on nor takes his answer
 
-// A connection's socket, with or without TLS. It never waits.
+// A connection's socket, with or without TLS. Nothing here waits for the other side.
 class Socket {
  public:
   Socket(FileDescriptor connected, bool encrypted) : descriptor_(std::move(connected)) {
@@ -60,7 +61,7 @@ class Socket {
   }
   int descriptor() const { return descriptor_.get(); }
 
-  // How many bytes; 0: there are none now, -1: it is over.
+  // Both answer how many bytes have been read or written; 0: none at the moment, -1: the connection is over.
   int read(void* to, size_t size) {
     if (tls_) return with_tls([&](SSL* tls) { return SSL_read(tls, to, int(size)); });
     return outcome(::recv(descriptor_.get(), to, size, MSG_DONTWAIT));
@@ -69,7 +70,7 @@ class Socket {
     if (tls_) return with_tls([&](SSL* tls) { return SSL_write(tls, from, int(size)); });
     return outcome(::send(descriptor_.get(), from, size, MSG_DONTWAIT | MSG_NOSIGNAL));
   }
-  // Whether more came along with what has been read. The socket won't tell of that.
+  // TLS takes more from the socket than was asked for. Whether some of that is left, which poll() can't know.
   bool has_more() {
     const std::lock_guard lock(mutex_);
     return tls_ && SSL_pending(tls_.get()) > 0;
@@ -121,9 +122,10 @@ std::string uri(const std::string& type, const sockaddr_storage& address, sockle
   ::getnameinfo(reinterpret_cast<const sockaddr*>(&address), size, host, sizeof host, port, sizeof port,
                 NI_NUMERICHOST | NI_NUMERICSERV);
   std::string_view plain = host;
-  if (plain.starts_with("::ffff:")) plain.remove_prefix(7);  // an old address at a port for both kinds
-  const bool is_new = plain.find(':') != plain.npos;
-  if (is_new) return type + ":[" + std::string(plain) + "]:" + port;
+  constexpr std::string_view ipv4_in_ipv6 = "::ffff:";  // a client with IPv4 at a port for both
+  if (plain.starts_with(ipv4_in_ipv6)) plain.remove_prefix(ipv4_in_ipv6.size());
+  const bool is_ipv6 = plain.find(':') != plain.npos;
+  if (is_ipv6) return type + ":[" + std::string(plain) + "]:" + port;
   return type + ":" + std::string(plain) + ":" + port;
 }
 
@@ -182,8 +184,8 @@ class Connection final : public giopConnection {
   const std::string mine_;
   const std::string peer_;
   std::string certificate_;
-  std::string gathered_;  // of which the ORB has had the first ones
-  size_t taken_ = 0;
+  std::string gathered_;  // a stranger's message, until the ORB has read it
+  size_t taken_ = 0;      // how many bytes of that the ORB has read
   std::atomic<bool> known_ = false;
   std::atomic<bool> over_ = false;
   bool begun_ = false;
@@ -212,13 +214,14 @@ class Port final : public giopEndpoint {
     epoll_event event{.events = EPOLLONESHOT, .data = {.ptr = &c}};
     ::epoll_ctl(watched_.get(), EPOLL_CTL_ADD, c.descriptor(), &event);
   }
-  // For the next message. `now`: a part of it is in our hands already, and one can always write.
-  void watch(Connection& c, bool now = false) {
+  // Has the port's thread look at the connection when the next message arrives, or at once if a part of the message has
+  // been read already. For that it also waits until the connection can be written to, which it nearly always can.
+  void watch(Connection& c, bool at_once = false) {
     epoll_event event{.events = EPOLLIN | EPOLLONESHOT, .data = {.ptr = &c}};
-    if (now) event.events |= EPOLLOUT;
+    if (at_once) event.events |= EPOLLOUT;
     ::epoll_ctl(watched_.get(), EPOLL_CTL_MOD, c.descriptor(), &event);
   }
-  void expect(Connection&);  // the next message; he has an answer to the last one
+  void expect(Connection&);  // the client has his answer, and may send the next message
   void remove(Connection&);
 
  private:
@@ -241,8 +244,8 @@ class Port final : public giopEndpoint {
   size_t most_silent_ = most_strangers;
   std::mutex mutex_;               // guards all that follows
   std::list<Connection*> silent_;  // strangers whose messages aren't whole; who has been silent for longest comes first
-  std::deque<Connection*> waiting_;  // strangers whose messages are, for a thread
-  size_t heard_ = 0;
+  std::deque<Connection*> waiting_;  // strangers whose messages are whole, and who wait for a thread
+  size_t heard_ = 0;                 // strangers who have a thread
 };
 
 // ---- A connection
@@ -267,15 +270,17 @@ size_t Connection::wanted() const {
     size |= byte(8 + i) << 8 * place;
   }
   if (size <= longest_of_stranger && !more_follow) return header_size + size;
-  // A stranger may not send this. But perhaps it's a client who comes back, and names one of his objects.
+  // A stranger may not send so much. But this may be a client who comes back and names one of his objects, so the
+  // message is read up to where it must have named it.
   const size_t start = std::min(header_size + size_t(size), key_is_within);
   return gathered_.size() < start ? start : 0;
 }
 
-// Takes what has arrived of a stranger's message.
+// Takes what has arrived of a stranger's message. The room for it grows with what has come, not with what the message
+// claims.
 Connection::Progress Connection::gather() try {
   constexpr size_t step = 4096;
-  const MemoryEmergency none(false);
+  const MemoryEmergency none(false);  // the memory put by for emergencies isn't for strangers
   for (;;) {
     const size_t size = wanted();
     const size_t before = gathered_.size();
@@ -296,12 +301,13 @@ Connection::Progress Connection::gather() try {
   return over;
 }
 
-// Reads or writes as soon as the socket lets us: how many bytes, 0 when it has taken too long, -1 when it is over.
+// Reads or writes as soon as the socket lets us. Answers how many bytes; 0 when that has taken too long, -1 when the
+// connection is over.
 template <class Move>
-int Connection::move(short event, const omni_time_t& deadline, Move&& move) {
+int Connection::move(short event, const omni_time_t& deadline, Move&& attempt) {
   for (;;) {
     if (over_) return -1;
-    const int moved = move();
+    const int moved = attempt();
     if (moved != 0) return moved;
     int time = patience;
     if (deadline) {
@@ -317,7 +323,7 @@ int Connection::move(short event, const omni_time_t& deadline, Move&& move) {
   }
 }
 
-// The ORB first gets what has been gathered. Of a stranger there is no more than that.
+// The ORB first gets what has been gathered. Of a stranger it gets no more than that: his message is whole.
 int Connection::Recv(void* to, size_t size, const omni_time_t& deadline) {
   if (taken_ < gathered_.size()) {
     size = std::min(size, gathered_.size() - taken_);
@@ -338,7 +344,8 @@ void Connection::setSelectable(int now, CORBA::Boolean data_in_buffer) {
   orb_has_more_ |= data_in_buffer;
   const bool begins = !begun_;
   begun_ = true;
-  if (!begins && now != 2) return;
+  const bool thread_leaves = now == 2;
+  if (!begins && !thread_leaves) return;
   port_.expect(*this);
   const bool has_more = orb_has_more_ || socket_.has_more();
   orb_has_more_ = false;
@@ -347,7 +354,7 @@ void Connection::setSelectable(int now, CORBA::Boolean data_in_buffer) {
 
 // A thread that has answered a client stays for a moment, since he often goes on at once.
 CORBA::Boolean Connection::Peek() {
-  constexpr int moment = 50;
+  constexpr int moment = 50;  // milliseconds
   if (!known_) return false;
   const bool has_more = orb_has_more_ || socket_.has_more();
   orb_has_more_ = false;
@@ -358,19 +365,21 @@ CORBA::Boolean Connection::Peek() {
 
 // ---- The port
 
-// What references name. Nobody reaches "all addresses of this machine", so one of its addresses stands for them; one
-// that other machines reach, if there is any. `host` is the address as it was asked for, without brackets.
+// The host that references name, by which clients reach this port. A port can listen at "all addresses of this
+// machine", but nobody can connect to that. Then it is one of these addresses, if possible one that other machines
+// reach. `asked` is the host for which the port was asked, and `host` the same without brackets.
 std::string reachable_host(std::string asked, std::string_view host) {
   if (host != "0.0.0.0" && host != "::") return asked;
   std::string reachable = std::move(asked);
   const auto* const interfaces = giopTransportImpl::getInterfaceAddress("giop:tcp");
   for (size_t i = 0; interfaces && i < interfaces->size(); ++i) {
-    const std::string_view one = (*interfaces)[i];
-    const bool is_new = one.find(':') != one.npos;
-    const bool wants_new = host == "::";
-    if (is_new != wants_new) continue;
-    reachable = is_new ? "[" + std::string(one) + "]" : std::string(one);
-    if (!one.starts_with("127.") && one != "::1") break;
+    const std::string_view address = (*interfaces)[i];
+    const bool is_ipv6 = address.find(':') != address.npos;
+    const bool wants_ipv6 = host == "::";
+    if (is_ipv6 != wants_ipv6) continue;
+    reachable = is_ipv6 ? "[" + std::string(address) + "]" : std::string(address);
+    const bool is_local = address.starts_with("127.") || address == "::1";
+    if (!is_local) break;
   }
   return reachable;
 }
@@ -422,8 +431,9 @@ CORBA::Boolean Port::publish(const orbServer::PublishSpecs& wanted, CORBA::Boole
   return true;
 }
 
-// The port's one thread stays here between new connections. For one that has something to read it calls `notify`, by
-// which the ORB gives that a thread. Null when the port has been closed.
+// The port's one thread is in here until somebody connects, and comes back at once. Meanwhile it looks after the
+// connections that there are: when one has a message to be read it calls `notify`, and the ORB gives that connection a
+// thread. Null when the port has been closed.
 giopConnection* Port::AcceptAndMonitor(giopConnection::notifyReadable_t notify, void* cookie) {
   thread_local const MemoryEmergency emergency;  // without this thread nobody is served
   notify_ = notify;
@@ -445,12 +455,12 @@ giopConnection* Port::AcceptAndMonitor(giopConnection::notifyReadable_t notify, 
     try {
       const bool encrypted = type_ == "giop:ssl";
       return new Connection(*this, std::move(connected), encrypted, addresses_[0].in(), uri(type_, peer, size));
-    } catch (const std::bad_alloc&) {}  // he may come again
+    } catch (const std::bad_alloc&) {}  // the client may try again
   }
 }
 
-// When the machine has no more files or memory for a connection, a silent stranger has to go, and the other one may
-// connect again.
+// When the machine has no more files or memory for a connection, a silent stranger is sent away. Whoever wanted to
+// connect is accepted the next time, or may try again.
 FileDescriptor Port::accept(sockaddr_storage& peer, socklen_t& size) {
   make_room(1);
   FileDescriptor connected(
@@ -461,13 +471,13 @@ FileDescriptor Port::accept(sockaddr_storage& peer, socklen_t& size) {
   const bool lacks_memory = why == ENOBUFS || why == ENOMEM;
   if (!lacks_files && !lacks_memory) return connected;
   write_log_sparingly(u"Somebody can't connect: " + to_utf16(std::strerror(why)));
-  make_room(most_silent_);
-  ::poll(nullptr, 0, 10);
+  make_room(most_silent_);  // for so many somebody has to go in any case
+  ::poll(nullptr, 0, 10);   // milliseconds: the ORB needs a moment to close his connection
   errno = why;
   return connected;
 }
 
-// The stranger who has been silent for longest has to go if there is no room for so many more.
+// Sends the stranger away who has been silent for longest, if there is no room for so many more strangers.
 void Port::make_room(size_t for_strangers) {
   const std::lock_guard lock(mutex_);
   if (silent_.empty() || silent_.size() + for_strangers <= most_silent_) return;
@@ -476,7 +486,7 @@ void Port::make_room(size_t for_strangers) {
   send_away(oldest, u" hasn't logged in, and makes room for others");
 }
 
-// Whoever has never sent a whole message has to go after a time. This looks once in a second.
+// Sends strangers away who have never sent a whole message in the time that they have. Looks at them once in a second.
 void Port::end_late_ones() {
   const Clock::time_point now = Clock::now();
   if (now - looked_ < std::chrono::seconds(1)) return;
@@ -489,26 +499,27 @@ void Port::end_late_ones() {
   });
 }
 
-// The ORB forgets a connection only when a thread of its has found it closed.
+// Shuts a connection down. It is destroyed later, when the ORB gives it a thread that finds it closed.
 void Port::send_away(Connection& c, std::u16string_view why) {
   c.standing = Connection::leaving;
   write_log_sparingly(c.who().append(why), why);
   c.Shutdown();
 }
 
-// Something has arrived, or the end.
+// Something has arrived on the connection, or it has ended. If a message is whole the ORB gives it a thread.
 void Port::notice(Connection& c) {
   if (!c.is_known() && c.gather() == Connection::unfinished) return watch(c);
   if (!hear(c)) return;
   try {
     notify_(cookie_, &c);
-  } catch (...) {  // there is no memory for a thread
+  } catch (...) {  // there is no memory for a thread, so try again in 10 milliseconds
     ::poll(nullptr, 0, 10);
     watch(c, true);
   }
 }
 
-// False: other strangers are being heard, and his turn will come.
+// Whether a client's message can have a thread now. If too many strangers have one, a further stranger waits for his
+// turn, which end_hearing gives him.
 bool Port::hear(Connection& c) {
   const std::lock_guard lock(mutex_);
   if (c.standing >= Connection::heard) return true;
@@ -526,7 +537,7 @@ bool Port::hear(Connection& c) {
   return c.standing >= Connection::heard;
 }
 
-// A stranger's thread is free again, and the next one who waits gets it.
+// If the client was a stranger with a thread, the next stranger who waits gets one.
 void Port::end_hearing(Connection& c) {
   if (c.standing != Connection::heard) return;
   --heard_;

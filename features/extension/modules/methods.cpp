@@ -1,4 +1,5 @@
-// Scripts call extensions: the making and the end of native objects, their methods, and global functions.
+// How scripts call extensions: native objects are made and destroyed with the script objects that stand for them, and
+// their methods and the modules' global functions are called.
 #include <cstring>
 
 #include "features/extension/modules/module.h"
@@ -17,6 +18,7 @@ void report(ObThis* s, ErrorNumber failure, const NativeCall& call, std::u16stri
   if (s->engine.halt_flag()) return;
   std::u16string text(message_text(failure));
   if (!call.mistake.empty()) text.append(u": ").append(call.mistake);
+  // This error takes the place of an exception that the call has left.
   OB_OBJECT_BASE* const earlier = std::exchange(s->engine.pending_exception, nullptr);
   if (earlier) ob_let_go(s, earlier);
   rt_create_kxx_runtime_error(s, text, module, type, routine);
@@ -26,7 +28,7 @@ void report(ObThis* s, ErrorNumber failure, const NativeCall& call, std::u16stri
 
 namespace {
 
-// To the parameter's type, as for a script's own functions. False when the value doesn't fit.
+// Converts an argument to the parameter's type, as calls of script functions do. False when the value doesn't fit.
 bool convert(ObThis* s, OBDATA& value, const OB_GROUP_DATA& group, const Parameter& parameter) {
   const OBDATA declared = empty_value(s, group, parameter.type);
   if (value.is_array() && parameter.is_array()) return true;
@@ -62,16 +64,17 @@ CallInfo::CallInfo(Context& context, const ExtensionRoutine& routine)
   if (type >= first_class_type) resultClass = Context::handle(ob_find_class(context.s, routine.group, type));
 }
 
-// Arguments beyond the declared ones stay as they are.
+// Adds the next argument. Those for which the routine declares no parameter keep their type.
 bool CallInfo::add(const OBDATA& argument) {
   const int index = list_.GetCount();
   const bool declared = parameters_ && index < routine_.prototype->parameter_count();
   Parameter parameter;
   if (declared) std::memcpy(static_cast<void*>(&parameter), parameters_ + index * sizeof parameter, sizeof parameter);
-  // Most arguments are numbers of the declared type, and take the short way.
+  // Most arguments are numbers of the declared type that are passed by value. They are added as they are.
   const bool same_type = !parameter.bits && argument.type == parameter.type;
-  const bool plain = same_type && !(argument.flags & (mode_mask | flag_any)) && !ot_type_loc(argument);
-  if (plain) {
+  const bool by_value = !(argument.flags & (mode_mask | flag_any));
+  const bool is_plain = same_type && by_value && !ot_type_loc(argument);
+  if (is_plain) {
     list_.add().own = make_node(argument.u, argument.flags, argument.type, argument.group);
     return true;
   }
@@ -79,7 +82,8 @@ bool CallInfo::add(const OBDATA& argument) {
   return add_converted(argument, parameter, declared);
 }
 
-// References, texts, objects, arrays, and whatever hasn't the declared type.
+// Adds an argument that isn't a plain number: a reference, text, object or array, or a value of another type than the
+// declared one.
 bool CallInfo::add_converted(const OBDATA& argument, const Parameter& parameter, bool declared) {
   ObThis* const s = context_.s;
   Value& value = list_.add();
@@ -124,7 +128,7 @@ bool CallInfo::is_complete() {
   return false;
 }
 
-// Moves the result out of the list, from which it would otherwise go with the call.
+// Moves the result into the slot. What stays in the list is freed at the end of the call.
 void CallInfo::take_result(Slot& slot) {
   OBDATA& own = list_.result.own;
   const uint16_t type = routine_.prototype->return_type;
@@ -150,7 +154,7 @@ void CallInfo::take_result(Slot& slot) {
 
 namespace {
 
-// Where every class has its events `create` and `destroy`.
+// The slots in which every class has its events `create` and `destroy`.
 constexpr uint16_t create_slot = 0;
 constexpr uint16_t destroy_slot = 1;
 
@@ -161,7 +165,8 @@ void report(Context& context, ErrorNumber failure, const NativeCall& call, const
 
 // ---- The life of an object
 
-// The event as the class has it; without a class, as the object's own class does.
+// Runs an event of the object: the script that `type` has for it or, without `type`, that of the object's own class.
+// Nothing runs if an earlier event has destroyed the object or thrown an exception.
 void run_event(ObThis* s, OB_RUNTIME_CLASS* type, const KeptValue& object, uint16_t slot) {
   if (!object.value.object || s->engine.pending_exception) return;
   OBDATA unused;
@@ -170,7 +175,8 @@ void run_event(ObThis* s, OB_RUNTIME_CLASS* type, const KeptValue& object, uint1
   if (!unused.is_object()) ot_free_out_node(s, unused);
 }
 
-// As in classes that the compiler makes, the topmost one runs the scripts of `constructor` and `destructor`.
+// Each class runs its ancestor's `create` and `destroy`, but only one of them, the topmost, may run the scripts of
+// `constructor` and `destructor`. That one has a mark.
 bool runs_life_event(const ExtensionRoutine& routine) {
   const std::vector<LookupEntry>& symbols = routine.type->modules.entries;
   const uint32_t symbol = routine.prototype->module;
@@ -196,8 +202,9 @@ void create_native(Context& context, const ExtensionRoutine& routine, OB_OBJECT_
       status = module.create_visual(call.session(), self, name, reinterpret_cast<IKX_VisualObject**>(&made));
   });
   const bool exists = returned && status >= 0 && made;
+  // The module may have run a script that has destroyed the instance.
   Handles::Entry* const entry = context.handles.find(token(self));
-  const bool has_owner = entry && entry->watcher.object;  // unless the module has let a script destroy it
+  const bool has_owner = entry && entry->watcher.object;
   if (exists && has_owner) {
     entry->native = {made, &module};
     object.underlying = Handles::number_of(token(self));
@@ -209,7 +216,7 @@ void create_native(Context& context, const ExtensionRoutine& routine, OB_OBJECT_
   if (!returned || !call.mistake.empty() || !has_explained) report(context, err_extension_creation, call, routine);
 }
 
-// An object that is being called ends when the last call returns.
+// Destroys a native object; one that is being called only when its last call has returned (end_call).
 void destroy_native(Context& context, const ExtensionRoutine& routine, NativeObject& native) {
   if (native.calls) {
     native.doomed = true;
@@ -221,7 +228,8 @@ void destroy_native(Context& context, const ExtensionRoutine& routine, NativeObj
   if (!returned) report(context, err_extension_destruction, call, routine);
 }
 
-// `create` and `destroy`. The native object is there before the first script of its instance runs, and after the last.
+// Runs `create` or `destroy`. Scripts of the instance can call its native object at any time, so that is made before
+// all of them run, and destroyed after them.
 void run_life_event(Context& context, const ExtensionRoutine& routine, OB_OBJECT_BASE& object) {
   namespace event = ids::nonvisualobject::event;
   const KeptValue kept(context.s, &object);
@@ -241,7 +249,7 @@ void run_life_event(Context& context, const ExtensionRoutine& routine, OB_OBJECT
 
 // ---- Methods and functions
 
-// A function of an object goes to its native object, a global one to the module.
+// Calls a function of an extension: the native object has those of objects, the module has the global ones.
 bool call_routine(Context& context, const ExtensionRoutine& routine, OB_OBJECT_BASE* object, std::span<Slot> arguments,
                   Slot& result) {
   NativeObject* const native = object ? context.native(object) : nullptr;

@@ -1,4 +1,5 @@
-// Objects of any class whose functions and events go to an extension's marshaler, by name.
+// Proxies: script objects of any class whose functions and events are carried out by an extension. It gets their names
+// and arguments through its marshaler.
 #include "features/extension/modules/module.h"
 #include "features/extension/session/places.h"
 #include "runtime/classes/info.h"
@@ -12,7 +13,8 @@
 namespace kx::extension {
 namespace {
 
-// Copies of a proxy share it, and a call in progress has it too. The last of them destroys it.
+// An extension's marshaler. All copies of a proxy share it, and so does a call that is in progress; the last of them
+// destroys it.
 struct Marshaler {
   Context& context;
   IKX_Marshaler* const native;
@@ -22,7 +24,8 @@ struct Marshaler {
   }
 };
 
-// A marshaler is meant to carry the call elsewhere, where windows and the like can't follow.
+// Whether an argument can be sent to another process or machine, which is what marshalers are for. Windows and the like
+// can't.
 bool can_travel(ObThis* s, const OBDATA& argument) {
   if (!argument.is_object() || !argument.object) return true;
   if (ob_is_rtinst_autoinstantiate(*argument.object)) return true;  // a structure
@@ -39,7 +42,7 @@ bool can_travel(ObThis* s, const OBDATA& argument) {
 
 }  // namespace
 
-// Like local instances, proxies are used again and their memory stays with the session.
+// The memory of a proxy that has ended stays with the session, and is used for the next one.
 class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
  public:
   explicit OB_OBJECT_PROXY(Context& context) : OB_OBJECT_BASE(context.s), context_(context) {}
@@ -73,7 +76,7 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
                           OBDATA& result) override {
     return finish(call(slot, {arguments, count}, result, false), {arguments, count});
   }
-  // Nothing is queued: it is for the marshaler to decide whether anybody waits.
+  // A posted call goes to the marshaler at once, which decides whether anybody waits for its end.
   CallResult invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments) override {
     OBDATA result;
     const CallResult status = finish(call(slot, {arguments, count}, result, true), {arguments, count});
@@ -108,7 +111,7 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
   std::shared_ptr<OB_GROUP_DATA> group_;  // keeps the class, whatever becomes of the library list
 };
 
-// A proxy has its class's fields, as they begin.
+// Makes a proxy for a class. Its fields have their first values, and never get others.
 OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& context, OB_RUNTIME_CLASS& type) {
   const TraceScope debugged(context.s->debug_trace, debug_object_lists, u"OB_OBJECT_PROXY::create");
   if (context.spare_proxies.empty()) {
@@ -133,7 +136,7 @@ OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& context, OB_RUNTIME_CLASS& typ
   return proxy;
 }
 
-// Ends only the proxy: what becomes of the object behind it is for the marshaler to decide.
+// Ends only the proxy. The marshaler decides what becomes of the object behind it.
 int32_t OB_OBJECT_PROXY::destroy(bool) {
   if (!live) return call_failed;
   live = false;
@@ -149,13 +152,13 @@ int32_t OB_OBJECT_PROXY::destroy(bool) {
   return call_done;
 }
 
-// The marshaler gets the function's name, or its alias where the class declares one, and the arguments.
+// Has the marshaler carry out a function or event. It gets the name, or the alias if the class declares one.
 CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBDATA& result, bool posted) {
   ObThis* const s = session;
   result = node_null(type_any);
   const PrototypePlace method = ob_type_vtable_module_srch(s, {class_->group, class_->entry}, slot);
   if (!method) return refuse(err_bad_routine);
-  // Built-in functions run here.
+  // Built-in functions run in this session, unless they are posted.
   if (method.owner.is_system() && !posted) {
     const CallResult status = class_->invokeStatic(s, this, slot, arguments, result);
     return rt_report_call(s, status, err_bad_routine);
@@ -190,8 +193,8 @@ CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBD
   return call_done;
 }
 
-// The collector doesn't sweep proxies. So those that nobody ever came to hold end here, whenever their number has
-// doubled.
+// Makes a proxy. The collector doesn't end proxies, so those that nobody ever came to hold are ended here, whenever the
+// number of proxies has doubled.
 OB_OBJECT_BASE* new_proxy(Context& context, const ClassPlace& type) {
   const bool has_doubled = context.spare_proxies.empty() && std::has_single_bit(context.proxies.size());
   if (has_doubled) {

@@ -1,11 +1,12 @@
-// Typed reading and writing of places: the one way behind all the families of getters and setters.
+// Extensions read and write script values by many functions, one for each type and kind of place. Here is what all of
+// them do: read a place as a type, and store a value there.
 #pragma once
 #include "features/extension/session/context.h"
 #include "runtime/typedef/ids/types.h"
 
 namespace kx::extension {
 
-// By the names that the families have.
+// The types by the names that those functions have (KX_VALUE_TYPES).
 namespace code {
 // clang-format off
 constexpr uint16_t Int = type_integer, Long = type_long, Real = type_real, Double = type_double, Decimal = type_decimal,
@@ -38,7 +39,8 @@ T read(Context& context, const Place& place, uint16_t type, KXBool* null = nullp
   else return T(read_whole(context, *place.node));
 }
 
-// What a setter was given, to be handed to `store` at once. Nothing for a stale handle; a null one is a null value.
+// The value behind a handle that a setter was given; it must be handed to `store` at once. Nothing if what the handle
+// stood for is gone. A null handle is a null value.
 std::optional<OBDATA> given_handle(Context&, const void* handle, uint16_t type);
 OBDATA node_of(OB_OBJECT_BASE*);
 

@@ -1,4 +1,5 @@
-// A user object whose picture and behaviour are an extension's. One widget stands for all of them.
+// A user object that an extension paints and works. Its widget is always an Adapter, which passes on to the extension
+// what happens in the window.
 #include "features/extension/modules/module.h"
 #include "features/windows/containers/containers.h"
 #include "features/windows/painter.h"
@@ -12,7 +13,6 @@ extern const ControlClass user_object;
 namespace extension {
 namespace {
 
-// The widget: it has the extension paint it.
 class Adapter final : public ui::Widget {
  public:
   std::function<void(IKX_Canvas&)> painter;
@@ -25,7 +25,7 @@ class Adapter final : public ui::Widget {
   void restyled() override { invalidate(); }
 };
 
-// Input, what concerns the window itself, and messages that applications have thought of.
+// Whether the extension gets this message: input, what concerns its window, and messages that applications define.
 bool is_for_extension(uint32_t message) {
   switch (message) {
     case WM_SIZE:
@@ -40,7 +40,8 @@ bool is_for_extension(uint32_t message) {
   return is_key || is_mouse || message >= WM_USER;
 }
 
-// The native object stays as long as the control, even if a script destroys the instance first.
+// The native object stays as long as the control, even if a script destroys the instance first: the control counts as
+// one of its running calls.
 class ExtensionControl final : public UserObject, private IKX_WindowSite {
  public:
   void created() override {
@@ -78,7 +79,8 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
     if (!window_ || !notifying_) return UserObject::notified(notice, m);  // dragging has codes of its own
     const int32_t slot = ObZorvGetEventID(m);
     const PrototypePlace event = ob_type_vtable_module_srch(runtime, ob_get_obinst_class_hndl(obj()), uint16_t(slot));
-    if (slot != uint16_t(slot) || !event || !event.prototype->is_event()) return 0;
+    const bool is_slot = slot >= 0 && slot <= UINT16_MAX;
+    if (!is_slot || !event || !event.prototype->is_event()) return 0;
     const uint16_t system_event = event.prototype->event_id;
     if (system_event != no_system_event) return trigger(SystemEvent(system_event), m).value_or(0);
     if (event.prototype->parameter_count()) return 0;  // nobody knows the arguments
@@ -104,7 +106,8 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
   IKX_VisualObject& visual() const { return *static_cast<IKX_VisualObject*>(native_->object); }
   uint32_t parent_handle() const { return widget->parent() ? widget->parent()->handle() : 0; }
 
-  // The extension may close the window meanwhile. Nobody is there to hear of a fault.
+  // Calls the extension, which may close the window meanwhile. A fault isn't reported, since no script waits for this
+  // call.
   template <class Run>
   bool call(Run&& foreign) {
     if (!native_) return false;
@@ -116,7 +119,7 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
     return returned;
   }
 
-  // Answers 0 when the extension has made no window. A window calls Attach before this returns.
+  // Has the extension make its window, which calls Attach before this returns. 0: it has made none.
   uint32_t ObZorvCreateControl() {
     const ModuleText title(text(ids::userobject::text), native_->module->wide);
     const ui::Rect place = widget->bounds();

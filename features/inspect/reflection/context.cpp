@@ -1,4 +1,5 @@
-// Contexts, what ties a definition to its class and to its script object, and finding definitions by name.
+// Contexts, in which types are described; how a definition stays tied to its class and to its script object; and
+// finding definitions by name.
 #include "features/inspect/reflection/context.h"
 
 #include "platform/text/errors.h"
@@ -25,7 +26,7 @@ struct Contexts : FeatureState {
   }
 };
 
-// NAME, or OUTER`INNER for a class within the file of another.
+// Finds a class by its name, or by OUTER`INNER if it is within the file of another one.
 ClassPlace find_named(ObThis* s, std::u16string_view name) {
   const QuietErrors quiet(s);
   const size_t quote = name.find(u'`');
@@ -53,6 +54,7 @@ std::shared_ptr<TypeInfoContext> OBGetTypeInfoContext(ObThis* s, Libraries libra
 }
 
 void TypeInfoContext::close() {
+  // Taken out first, since the definitions that end here may come back to this context.
   const auto described = std::exchange(classes_, {});
   for (const auto& [entry, lists] : described) *lists = {};
   session_ = nullptr;
@@ -98,7 +100,8 @@ Access access_of(int code) {
 
 // ---- The class of a definition
 
-// The session's table has a share in each group. Another one keeps the class in memory for the definition.
+// The class must stay in memory as long as the definition refers to it. So the definition holds the class's group, as
+// the session's table does.
 ClassReference::ClassReference(std::shared_ptr<TypeInfoContext> context, const ClassPlace& place)
     : context_(std::move(context)), place_(place) {
   const std::vector<GroupSlot>& groups = session()->group_table;
@@ -108,7 +111,7 @@ ClassReference::ClassReference(std::shared_ptr<TypeInfoContext> context, const C
 
 ObThis* ClassReference::session() const { return context_ ? context_->session() : nullptr; }
 
-// The session can have loaded the group anew meanwhile, after its file had changed.
+// Empty if the session has loaded the group anew meanwhile, because its file has changed.
 ClassPlace ClassReference::place() const {
   ObThis* const s = session();
   if (!s || !place_) return {};
@@ -127,7 +130,8 @@ PropertySet ClassReference::properties(PropertyOwner owner) const {
 
 // ---- The script object of a definition
 
-// The object locks the file of its class. Built-in classes need no lock.
+// The script object for this definition; it is made when a script first asks for it. As long as it lives, the file of
+// the class is locked, so that nobody changes what scripts are looking at. Built-in classes need no lock.
 OB_OBJECT_BASE* ClassDefinitionObject::getInstance(ObThis* s) {
   const bool is_live = instance_ && instance_->live;
   if (is_live && NativeObject_Get(s, instance_).get() == this) return instance_;
@@ -166,7 +170,7 @@ std::shared_ptr<TypeDefinition> find_type_definition(ObThis* s, std::u16string_v
   if (!context) return {};
   ObThis* const in = context->session();
   const uint16_t simple = ot_type_srch(to_lower(name));
-  if (simple == 0xFFFF) return context->describe_type(find_named(in, name));
+  if (simple == no_entry) return context->describe_type(find_named(in, name));
   OB_GROUP_DATA* const running = ob_running_group(in);
   return context->describe_declared(running ? *running : *in->typedef_group, simple);
 }

@@ -1,4 +1,6 @@
-// A library list in whose light types are described: the session's own, or another one in a private session.
+// Scripts can ask what a class or type looks like. The answer depends on the list of libraries in which names are
+// looked up: a context describes types by the session's own list, or by another one, for which it has a private
+// session.
 #pragma once
 #include <map>
 
@@ -8,7 +10,7 @@ namespace kx::inspect {
 
 // What all definitions of one class share. Classes belong to all sessions, so this can't be kept with them.
 struct ClassLists {
-  ClassReference type;  // no other class takes its address meanwhile
+  ClassReference type;  // keeps the class, so that no other one gets its address, by which these lists are found
   std::shared_ptr<ClassDefinition> ancestor;
   std::shared_ptr<ClassDefinition> parent;
   std::optional<List<VariableDefinition>> variables;
@@ -34,7 +36,8 @@ class TypeInfoContext : public std::enable_shared_from_this<TypeInfoContext> {
   std::map<const OB_CLASS_ENTRY*, std::shared_ptr<ClassLists>> classes_;
 };
 
-// The same one for the same names in the same order, until the run ends. Null when it can't be made.
+// The context for a list of libraries. The same list gives the same context until the run ends. Null when it can't be
+// made.
 std::shared_ptr<TypeInfoContext> OBGetTypeInfoContext(ObThis*, Libraries);
 
 bool descends_from(ObThis*, const ClassPlace&, uint16_t system_class);

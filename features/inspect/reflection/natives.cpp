@@ -1,4 +1,5 @@
-// The natives of the classes that describe classes. An object without a definition answers null.
+// The functions and properties of the script classes that describe classes, such as classdefinition. Each only hands on
+// what the native definition behind the object tells. An object without a definition answers null.
 #include <functional>
 
 #include "features/inspect/reflection/definitions.h"
@@ -70,7 +71,7 @@ OBDATA null_of(ObThis* s, const List<Definition>*) {
   return node_array(nullptr, script_class<Definition>, s->typedef_group_id);
 }
 
-// ---- The families. `member` is a field or function of a definition.
+// ---- The kinds of natives. `member` is the field or function of a definition that one of them hands on.
 
 template <class Definition, class Member>
 int32_t tell(ObThis* s, Member Definition::*member) {
@@ -80,10 +81,10 @@ int32_t tell(ObThis* s, Member Definition::*member) {
   return answer(s, value_of(s, std::invoke(member, *self)));
 }
 
-// What an item beyond the list is: null, or a variable without an object.
+// What scripts get for an item that the list doesn't have: null, or an object variable that is empty but not null.
 enum class Beyond { null, empty };
 
-// An item of a list. Scripts give the number of subscripts, which must be 1, and an array of them.
+// Answers an item of a list. The machine passes the number of subscripts, which must be 1, and an array with them.
 template <class Definition, class Member>
 int32_t tell_item(ObThis* s, uint32_t count, Member Definition::*member, Beyond beyond) {
   using Item = typename std::remove_cvref_t<std::invoke_result_t<decltype(member), Definition&>>::value_type;
@@ -104,7 +105,7 @@ int32_t tell_item(ObThis* s, uint32_t count, Member Definition::*member, Beyond 
   return answer(s, nothing);
 }
 
-// Lists have one dimension; `of_other` is the bound of any other.
+// Answers a bound of a list. Lists have one dimension; `of_other` is the answer for any other dimension.
 int32_t tell_bound(ObThis* s, uint32_t count, std::optional<int32_t> bound, int32_t of_other = -1) {
   Arguments in(s, count);
   int32_t dimension = 1;
@@ -134,6 +135,7 @@ std::optional<std::vector<std::u16string>> texts_of(const OBDATA& list) {
   return texts;
 }
 
+// (name [, libraries]): finds a definition by its name.
 template <class Definition>
 int32_t find(ObThis* s, uint32_t count,
              std::shared_ptr<Definition> (*finder)(ObThis*, std::u16string_view, Libraries)) {
@@ -174,7 +176,7 @@ int32_t ClassDef_FindMatchingFunction(ObThis* s, uint32_t count) {
   return answer(s, value_of(s, found));
 }
 
-// ---- Properties
+// ---- Properties: TELLS hands on a member, ITEM an item of a list, UPPER the number of its items.
 
 // clang-format off
 #define TELLS(native, member) int32_t native(ObThis* s, uint32_t) { return tell(s, &member); }

@@ -4,9 +4,11 @@
 namespace kx {
 namespace {
 
+// A boolean as traces show it.
 std::u16string_view truth(bool value) { return value ? u"TRUE" : u"FALSE"; }
 
-// The calendar takes too long to be asked at every call.
+// The date and time so long ago. A session only notes the tick count of its last call, since asking for the date would
+// take too long at every call.
 DateTime time_ago(uint32_t milliseconds) {
   constexpr double milliseconds_of_day = 86'400'000;
   double day = 0;
@@ -19,7 +21,7 @@ DateTime time_ago(uint32_t milliseconds) {
 
 }  // namespace
 
-// Tells of this client, if it has a session.
+// Adds what is known of this client, if it has a session.
 void DKX_SESSION_SERVICE::addInfo(std::vector<DKX_ConnectionInfo>& all) const {
   const std::lock_guard lock(mutex_);
   if (!session_) return;
@@ -34,7 +36,7 @@ void DKX_SESSION_SERVICE::addInfo(std::vector<DKX_ConnectionInfo>& all) const {
                  .last_call = time_ago(tick_count() - last_call_)});
 }
 
-// The asker comes first. Only an administrator learns of the others.
+// Sends a list of clients, which begins with the one that asks. Only an administrator learns of the others.
 SmiError DKX_SESSION_SERVICE::sendConnections(uint32_t answer, SMIMSG_READER& in) {
   const bool all = in.readBoolean();
   SmiError error;
@@ -54,11 +56,12 @@ SmiError DKX_SESSION_SERVICE::sendConnections(uint32_t answer, SMIMSG_READER& in
   SMIMSG reply;
   dkx_write_reply_header(reply, reply_connections, answer);
   dkx_write_connection_info(reply, found);
-  (void)connection_.send(reply);
+  (void)connection_.send(reply);  // a client that is gone misses nothing
   return {};
 }
 
-// An old request. Each connection has one session, of which there is nothing more to tell.
+// Old clients ask for the sessions of their connection. There is always one, of which sendConnections has told all, so
+// they only hear that the request is done.
 SmiError DKX_SESSION_SERVICE::sendSessions(uint32_t answer, SMIMSG_READER& in) {
   const bool all = in.readBoolean();
   SmiError error;
@@ -69,7 +72,7 @@ SmiError DKX_SESSION_SERVICE::sendSessions(uint32_t answer, SMIMSG_READER& in) {
   return error;
 }
 
-// An administrator sends a client away, by the name "Connection:12" that the information has for it.
+// An administrator sends a client away. The request names it "Connection:12", as addInfo does.
 SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in) {
   const std::u16string requester = in.readText();
   const std::u16string client = in.readText();
@@ -80,9 +83,9 @@ SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in)
   } else {
     const size_t colon = client.find(u':');
     const std::u16string id = colon == client.npos ? u"" : client.substr(colon + 1);
-    std::shared_ptr<SMI_CONNECTION> other;
-    if (is_number(id)) other = connection_.listener->findConnection(uint32_t(parse_longlong(id)));
-    if (other) other->forceDisconnect(requester);
+    std::shared_ptr<SMI_CONNECTION> stopped;
+    if (is_number(id)) stopped = connection_.listener->findConnection(uint32_t(parse_longlong(id)));
+    if (stopped) stopped->forceDisconnect(requester);
     else error = smi_error(smi_no_such_connection, client);
   }
   connection_.trace->traceMessage(SMI_TRACE::object_life, line_stop_client, connection_.id, client,
@@ -91,7 +94,7 @@ SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in)
   return error;
 }
 
-// An administrator ends the whole server. He gets his answer first.
+// An administrator ends the whole server. The answer is sent first, while there is still a connection.
 SmiError DKX_SESSION_SERVICE::stopServer(uint32_t answer, SMIMSG_READER& in) {
   in.readText();  // who asks
   const bool force = in.readBoolean();

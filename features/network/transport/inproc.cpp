@@ -1,5 +1,5 @@
-// The transports "Loopback" and "Inproc", which are the same: connections within a process. There is one place where a
-// listener waits for them, whatever its address; the one that came last has it.
+// Connections within a process: the transports "Loopback" and "Inproc", which are the same. The process has one place
+// where a listener can wait for connections, whatever address it was given. Of several listeners, the last one has it.
 #include <sys/socket.h>
 
 #include <condition_variable>
@@ -11,7 +11,7 @@ namespace kx {
 namespace {
 
 struct MeetingPlace {
-  std::mutex mutex;  // guards all
+  std::mutex mutex;  // guards all members
   std::condition_variable changed;
   const void* listener = nullptr;
   std::deque<FileDescriptor> waiting;  // the listener's ends of new connections

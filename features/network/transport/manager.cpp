@@ -12,7 +12,7 @@ SMI_SERVICE_MANAGER& smi_get_service_manager() {
   return manager;
 }
 
-// "Local" has no driver: what is sent comes back at once.
+// The transport "Local" needs no driver: what is sent comes back at once.
 SMI_SERVICE_MANAGER::SMI_SERVICE_MANAGER() {
   registerTransport(u"Winsock", get_tcp_connection, get_tcp_listener);
   registerTransport(u"NamedPipes", get_pipe_connection, get_pipe_listener);
@@ -65,7 +65,8 @@ template <class Driver, class Entry>
 static SmiError make_driver(Entry entry, const SmiProperties& properties, SmiPlace unknown,
                             std::shared_ptr<Driver>& made) {
   if (!entry) return smi_error(unknown, properties.getString(u"__DriverName"));
-  const SmiProperties own(properties);  // other threads may set the others while the driver looks at a text
+  const SmiProperties own(
+      properties);  // a copy, since other threads may change the others while the driver reads a text
   made.reset(entry(own));
   if (!made) return smi_error(smi_failed);
   return {};

@@ -46,7 +46,8 @@ void write_whole(int fd, std::string_view bytes) {
 
 }  // namespace
 
-// The option ActivityLog only makes a file, in which nothing is ever written.
+// Answers what is wrong with the options, or "". The option ActivityLog makes its file, but nothing is ever written
+// there.
 std::u16string SMI_TRACE::setOptions(std::u16string_view text) {
   uint32_t flags = 0;
   std::u16string file;
@@ -76,9 +77,10 @@ std::u16string SMI_TRACE::getOptions() const {
   return options_;
 }
 
-// The file is UTF-16 with the low byte first.
+// Writes a text, with two blanks in front for each step that is under way. The file is UTF-16 with the low byte first.
 void SMI_TRACE::write(std::u16string_view text) {
-  const std::u16string line = std::u16string(size_t(std::max(depth_.load(), 0)) * 2, u' ').append(text);
+  const auto blanks = size_t(std::max(depth_.load(), 0)) * 2;
+  const std::u16string line = std::u16string(blanks, u' ').append(text);
   const std::lock_guard lock(mutex_);
   if (isOn(console)) write_whole(STDERR_FILENO, to_utf8(line));
   if (log_) write_whole(log_.get(), encode(line, Encoding::utf16le).value_or(""));

@@ -6,7 +6,7 @@
 namespace kx::ole {
 namespace {
 
-// A class by its name, by its identifier in braces, or by "clsid:" and the identifier without them.
+// Finds a class by its name, by its identifier in braces, or by "clsid:" and the identifier without braces.
 std::optional<CLSID> class_named(std::u16string_view given) {
   std::u16string name(given);
   CLSID id;
@@ -18,7 +18,8 @@ std::optional<CLSID> class_named(std::u16string_view given) {
 
 }  // namespace
 
-// The numbers of members mean nothing to the next object.
+// Connects with another object, or with none. The numbers of members are forgotten, as they mean nothing to the new
+// object.
 void Dispatcher::Attach(Ref<IDispatch> object) {
   if (object_) --thread_counts().connections;
   if (object) ++thread_counts().connections;
@@ -38,7 +39,8 @@ Connected Dispatcher::connect(IUnknown* object) {
   return object_ ? connected : not_callable;
 }
 
-// A transaction context makes objects that are committed or taken back together. It stays for further ones.
+// Makes a new object and connects with it. With `in_transaction` a transaction context makes it: all objects of one
+// context are committed or taken back together, so the context is kept for further ones.
 Connected Dispatcher::OpenNew(std::u16string_view type, bool in_transaction) {
   if (fixed_) return of_a_control;
   const std::optional<CLSID> id = class_named(type);
@@ -68,7 +70,8 @@ Connected Dispatcher::load(const CLSID& id, std::u16string_view file, Connected 
   return connect(made.get());
 }
 
-// The class may be left out, and then is that of the file. Without a file, the object has to be running already.
+// Connects with the object in a file. If no class is given, it is that of the file. Without a file it connects with an
+// object of the class that is running already.
 Connected Dispatcher::Open(std::u16string_view file, std::u16string_view type) {
   if (fixed_) return of_a_control;
   Attach({});
@@ -89,7 +92,8 @@ Connected Dispatcher::Open(std::u16string_view file, std::u16string_view type) {
   return connect(running.get());
 }
 
-// The first locale in which the object knows the name stays.
+// Finds a member by its name, which may be known in some languages only. The first one in which the object knows the
+// name is tried first from then on.
 std::optional<Dispatcher::Member> Dispatcher::LookUpMember(Access access, std::u16string_view given) {
   const auto known = members_[access].find(given);
   if (known != members_[access].end()) return known->second;
@@ -116,7 +120,8 @@ std::optional<Dispatcher::Member> Dispatcher::LookUpMember(Access access, std::u
   return {};
 }
 
-// Components of others have no member of that name, and are asked for it only once.
+// Finds the member for the items of an array property. Objects of this runtime have one called NAME[]. All others
+// don't, so they are asked for it only once.
 std::optional<Dispatcher::Member> Dispatcher::LookUpItems(Access access, const std::u16string& name) {
   if (!foreign_items_.contains(name)) {
     const std::optional<Member> own = LookUpMember(access, name + u"[]");

@@ -1,5 +1,6 @@
-// Dragging components from control to control and to other programs. Plain moves one, Ctrl copies it, Ctrl and Shift
-// make a link. The target's script hears of it all along and can refuse.
+// Dragging components from control to control and to other programs. Without a key the component is moved, with Ctrl it
+// is copied, with Ctrl and Shift linked. The script of the control under the pointer follows the drag by events and can
+// refuse the component.
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/transfer.h"
 #include "features/windows/resources.h"
@@ -19,8 +20,8 @@ const std::string object_type = to_utf8(com::object_type);
 const std::string link_type = to_utf8(com::link_type);
 const std::string files_type = to_utf8(com::files_type);
 
-// What is dragged is a component or files. Files stay where they are: nobody who drops one into a document wants to
-// lose it.
+// What a drop does with the component or the files that are dragged, when the keys ask for `by_keys`. Files are never
+// moved: nobody who drops one into a document wants to lose it.
 Drop effect_of(const ui::Cargo& cargo, Drop by_keys) {
   const bool is_component = cargo.has(object_type);
   if (by_keys == Drop::link) {
@@ -30,7 +31,7 @@ Drop effect_of(const ui::Cargo& cargo, Drop by_keys) {
   return is_component ? by_keys : Drop::copy;
 }
 
-// File managers take only files, so a component that comes from one also goes as that.
+// File managers take nothing but files, so an embedded file is also offered as one.
 void add_file(std::vector<display::Clip>& clips, KXOLEIP& control) {
   const std::shared_ptr<Component> component = control.component();
   const std::string path = component ? com::file_of(component->object.get()) : "";
@@ -39,17 +40,20 @@ void add_file(std::vector<display::Clip>& clips, KXOLEIP& control) {
 
 }  // namespace
 
-// The component goes as the clipboard would have it, so every program that can paste can also take it.
+// The component is offered in the forms that it would have on the clipboard, so every program that could paste it can
+// take it.
 int16_t DoDragDrop(OleRecord& source) {
+  // What scripts get from `drag`
+  constexpr int16_t failed = -9;
   constexpr int16_t empty = -1;
-  constexpr int16_t other = -9;
+  constexpr int16_t stays = 0;  // copied, linked, or dropped where nothing takes it
   constexpr int16_t cancelled = 1;
   constexpr int16_t moved = 2;
-  const auto keep = source.self();
-  if (source.classId == ids::type::olecustomcontrol) return other;
+  const auto keep = source.self();  // scripts run during the drag, and may close the window
+  if (source.classId == ids::type::olecustomcontrol) return failed;
   if (!source.control->object()) return empty;
   const Ref<IDataObject> data = data_of_component(*source.control);
-  if (!data) return other;
+  if (!data) return failed;
   if (!ui::desktop().has_user()) return cancelled;
   std::vector<display::Clip> clips = clips_of(source, data.get());
   add_file(clips, *source.control);
@@ -58,13 +62,15 @@ int16_t DoDragDrop(OleRecord& source) {
   if (icon) cursor = {.image = icon, .hot_spot = {icon->size().width / 2, icon->size().height / 2}};
   const std::optional<Drop> outcome = ui::drag_away(*source.widget, std::move(clips), cursor);
   if (!outcome) return cancelled;
-  if (outcome != Drop::move) return 0;
+  if (outcome != Drop::move) return stays;
   source.control->Clear();
   return moved;
 }
 
+// `drag()` drags the component. With a mode, as in `drag(begin)`, it drags the control, as for every other control.
 std::optional<int16_t> OleRecord::drag_content(int16_t mode) {
-  if (mode != no_drag_mode) return {};
+  const bool drags_control = mode != no_drag_mode;
+  if (drags_control) return {};
   return DoDragDrop(*this);
 }
 
@@ -75,17 +81,21 @@ bool OleRecord::is_drag_target() const {
   return holds_component && flag(ids::omcontrol::isdragtarget);
 }
 
-// The event gets the control from which the component comes. What another program offers has none.
+// Runs the event with the control from which the component comes, or with a null reference if that belongs to another
+// program or session. The script refuses the component by a negative answer; then this one is false.
 bool OleRecord::tell_of_drag(SystemEvent event, const ui::Cargo& cargo) {
   if (!live) return false;
   const auto source = std::dynamic_pointer_cast<CtlData>(cargo.source);
   const bool is_ours = source && source->live && source->runtime == runtime;
   const OBDATA from = is_ours ? source->value() : node_reference_to(runtime, nullptr, ids::type::dragobject);
-  return trigger(event, {from}).value_or(0) >= 0;
+  const int32_t answer = trigger(event, {from}).value_or(0);
+  return answer >= 0;
 }
 
 bool OleRecord::wants(const ui::Cargo& cargo) const {
-  if (!live || !is_drag_target() || cargo.source.get() == this) return false;
+  if (!live || !is_drag_target()) return false;
+  const bool comes_from_here = cargo.source.get() == this;
+  if (comes_from_here) return false;
   const bool comes_from_outside = !cargo.source;
   if (comes_from_outside && runtime->restrictions) return false;
   return cargo.has(object_type) || cargo.has(files_type);
@@ -105,15 +115,16 @@ void OleRecord::dragged_away(const ui::Cargo& cargo) {
   tell_of_drag(kxm_omndragleave, cargo);
 }
 
-// `taken` tells the source what has become of the component, so that it can let a moved one go.
+// `taken` tells the source what has become of the component, so that it can let a moved one go. The source waits for
+// this, so the script's event comes afterwards.
 void OleRecord::dropped(const ui::Cargo& cargo, Drop by_keys, const std::function<void(Drop)>& taken) {
-  const auto keep = self();
+  const auto keep = self();  // the script may close the window
+  is_willing_ = false;       // the drag is over
   const Drop effect = effect_of(cargo, by_keys);
-  const bool link = effect == Drop::link;
+  const bool as_link = effect == Drop::link;
   const Ref<IDataObject> data = offered_data(cargo.types, cargo.read);
-  is_willing_ = false;
-  const bool usable = effect != Drop::none && OleQueryCreateFromData(data.get(), link) == S_OK;
-  if (!usable || FAILED(put_in(*control, data.get(), link))) {
+  const bool is_usable = effect != Drop::none && OleQueryCreateFromData(data.get(), as_link) == S_OK;
+  if (!is_usable || FAILED(put_in(*control, data.get(), as_link))) {
     tell_of_drag(kxm_omndragleave, cargo);
     return;
   }

@@ -1,4 +1,5 @@
-// The frame of an object that is active in place: it takes the object's menus in among its own.
+// What a component sees of the window around its control while it is active in place. The window shows the component's
+// menus among its own.
 #include "features/ole/containers/sites.h"
 #include "features/windows/menus/menus.h"
 #include "platform/toolkit/menus/menu.h"
@@ -21,20 +22,20 @@ class Menus {
     }
   }
 
-  // The menus outlive the component for a while, and then do nothing.
+  // The menus, which call the component from now on. They may outlive it for a while, and then do nothing.
   ui::Ref<const Guest> ready(const std::shared_ptr<Component>& component) {
     menus_->chosen = [ids = std::move(ids_), weak = std::weak_ptr(component)](uint16_t command) {
       const auto component = weak.lock();
       const size_t index = size_t(command - Guest::first_command);
       if (!component || index >= ids.size()) return;
-      component->ask(component->ui_object, [&](auto& it) { return it.OnCommand(ids[index]); });
+      component->ask(component->ui_object, [&](auto& object) { return object.OnCommand(ids[index]); });
     };
     menus_->activated = [weak = std::weak_ptr(component)](bool frame, bool active) {
       const auto component = weak.lock();
       if (!component) return;
-      component->ask(component->ui_object, [&](auto& it) {
-        if (frame) return it.OnFrameWindowActivate(active);
-        return it.OnDocWindowActivate(active);
+      component->ask(component->ui_object, [&](auto& object) {
+        if (frame) return object.OnFrameWindowActivate(active);
+        return object.OnDocWindowActivate(active);
       });
     };
     menus_->resized = [weak = std::weak_ptr(component)] {
@@ -88,7 +89,7 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
     const auto component = link_.lock();
     if (!component || component->drawing) return E_FAIL;
     if (!menus) count = 0;
-    if (count == 0 && !component->guest) return S_OK;  // it has none, and wants none
+    if (count == 0 && !component->guest) return S_OK;  // the component has no menus there, and wants none
     return enter_frame(component, {menus, count}) ? S_OK : E_FAIL;
   }
   HRESULT SetStatusText(const OLECHAR* text) override {

@@ -1,4 +1,5 @@
-// What a component sees of us. Private to component.cpp, sites.cpp and frame.cpp.
+// The interfaces through which a component reaches the control that holds it. Only for component.cpp, sites.cpp and
+// frame.cpp.
 #pragma once
 #include <thread>
 
@@ -6,7 +7,7 @@
 
 namespace kx::ole {
 
-// The Component, as long as there is one and it is asked on its own thread.
+// The way from a site to its Component, which may end first. Null then, and on any thread but the control's.
 class ComponentLink {
  public:
   explicit ComponentLink(const std::shared_ptr<Component>& component) : component_(component) {}
@@ -22,25 +23,29 @@ class ComponentLink {
   const std::thread::id thread_ = std::this_thread::get_id();
 };
 
-// Everything but the frame and the events. Its IDispatch answers the ambient properties.
+// All that a component can ask of its control, except for the frame and the events. Its IDispatch answers the ambient
+// properties, such as the colours around the control.
 class ClientSite final : public com::Object<IOleClientSite, IAdviseSink, IOleInPlaceSite, IOleControlSite,
                                             IPropertyNotifySink, IOleDocumentSite, com::UntypedDispatch> {
  public:
   explicit ClientSite(const std::shared_ptr<Component>& component) : link_(component) {}
   HRESULT QueryInterface(const IID*, void** out) override;
 
+  // IAdviseSink
   void OnDataChange() override;
   void OnViewChange() override;
   void OnRename() override;
   void OnSave() override;
   void OnClose() override;
 
+  // IOleClientSite
   HRESULT SaveObject() override;
   HRESULT GetContainer(IOleContainer** out) override;
   HRESULT ShowObject() override;
   HRESULT OnShowWindow(int32_t show) override;
   HRESULT RequestNewObjectLayout() override;
 
+  // IOleInPlaceSite
   HRESULT GetWindow(uint32_t* handle) override;
   HRESULT CanInPlaceActivate() override;
   HRESULT OnInPlaceActivate() override;
@@ -58,6 +63,7 @@ class ClientSite final : public com::Object<IOleClientSite, IAdviseSink, IOleInP
   HRESULT SetCaret(const RECT*) override;
   HRESULT SetTimer(uint32_t milliseconds) override;
 
+  // IOleControlSite
   HRESULT OnControlInfoChanged() override;
   HRESULT LockInPlaceActive(int32_t lock) override;
   HRESULT GetExtendedControl(IDispatch** out) override;
@@ -65,11 +71,14 @@ class ClientSite final : public com::Object<IOleClientSite, IAdviseSink, IOleInP
   HRESULT TransformCoords(POINT*, uint32_t to) override;
   HRESULT ShowPropertyFrame() override;
 
+  // IPropertyNotifySink
   HRESULT OnChanged(DISPID) override;
   HRESULT OnRequestEdit(DISPID) override;
 
+  // IOleDocumentSite
   HRESULT ActivateMe(IOleDocumentView*) override;
 
+  // IDispatch
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const*, uint32_t, LCID, DISPID*) override { return E_NOTIMPL; }
   HRESULT Invoke(DISPID, const IID*, LCID, uint16_t flags, DISPPARAMS*, VARIANT*, EXCEPINFO*, uint32_t*) override;
 
@@ -77,7 +86,7 @@ class ClientSite final : public com::Object<IOleClientSite, IAdviseSink, IOleInP
   const ComponentLink link_;
 };
 
-// Where a control's events arrive. Each goes on to the event of the script that has its name.
+// Gets the events of a component, and runs the script's event of the same name.
 class EventSink final : public com::Object<com::UntypedDispatch> {
  public:
   explicit EventSink(const std::shared_ptr<Component>& component) : link_(component) {}

@@ -1,4 +1,5 @@
-// What include/kx/automation.h offers to programs that have a session of their own.
+// The functions of include/kx/automation.h for programs that have a session of their own: they call scripts with
+// VARIANTs.
 #include "features/ole/client/dispatcher.h"
 #include "features/ole/server/server.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -11,7 +12,8 @@
 using namespace kx;
 using namespace kx::ole;
 
-// The arguments lie in one array of VARIANTs, to which go back whatever the script changes.
+// Calls a function or event. `given` is one array with all arguments; those that the script has changed are put back
+// there.
 HRESULT KXOLE_InvokeKXFunction(ObThis* s, OB_OBJECT_BASE* object, void*, int32_t is_event, const OLECHAR* name,
                                int32_t count, VARIANT* given, VARIANT* result) {
   if (!is_usable(s, object) || !name) return DISP_E_EXCEPTION;
@@ -87,7 +89,8 @@ int32_t KXOLE_SetSecureMode(ObThis* s, int32_t on) {
   return int32_t(s->restrictions);
 }
 
-// An array of bytes may be meant as a blob. Only the function's declaration tells, so each argument gets its flag here.
+// An array of bytes may be meant as a blob or as an array, which only the function's declaration tells. The flag of an
+// argument is set if it is a blob.
 int32_t KXOLE_CheckFuncConvertToBlob(ObThis* s, OB_OBJECT_BASE* object, const OLECHAR* name, const VARIANT* arguments,
                                      int32_t count, int32_t* flags) {
   if (count < 1) return 0;
@@ -96,8 +99,9 @@ int32_t KXOLE_CheckFuncConvertToBlob(ObThis* s, OB_OBJECT_BASE* object, const OL
   const RT_ROUTINE_INFO* const routine = only_function(table, name, size_t(count));
   for (int32_t i = 0; i < count; ++i) {
     const bool is_bytes = com::plain(arguments[i]).vt == (VT_ARRAY | VT_UI1);
+    const int32_t place = count - 1 - i;  // the arguments come in reverse
     flags[i] = false;
-    if (routine && is_bytes) flags[i] = routine->arguments[size_t(count - 1 - i)].type == type_blob;
+    if (routine && is_bytes) flags[i] = routine->arguments[size_t(place)].type == type_blob;
   }
   return 0;
 }

@@ -1,4 +1,4 @@
-// What all types of graph have: a title and a legend around the room for the data.
+// Composes a graph: first the title and the legend, which all types have, then the data in the room that is left.
 #include "features/ravelin/charts/scene.h"
 
 namespace kx::ravelin {
@@ -10,10 +10,11 @@ constexpr int32_t entry_gap = 14;
 
 bool is_pie(GraphType type) { return type == GraphType::pie || type == GraphType::pie_3d; }
 
-// How much of the spare room lies in front of what is aligned.
+// How much of the spare room lies to the left of something with that alignment.
 int32_t aligned(draw::Align align, int32_t spare) {
   if (align == draw::Align::left) return 0;
-  return align == draw::Align::center ? spare / 2 : spare;
+  if (align == draw::Align::center) return spare / 2;
+  return spare;
 }
 
 // A title that would take more than half of the graph is left out.
@@ -25,7 +26,8 @@ void add_title(Scene& scene, const GraphLook& look, Rect& room) {
   if (scene.add_if_free(std::move(title))) room.cut_top(size.height + 6);
 }
 
-// Tells the colours of the series, or of the categories of pies. Those that find no room are counted in a last entry.
+// Shows which colour belongs to which series or, in pies, to which category. If there isn't room for all, the last
+// entry tells how many are missing.
 class Legend {
  public:
   Legend(Scene& scene, const GraphModel& model, const GraphLook& look) : scene_(scene), model_(model), look_(look) {}
@@ -152,7 +154,8 @@ class Legend {
     }
   }
 
-  // A third of the graph is enough for a legend beside it, unless half of it spares the names from being cut.
+  // A legend beside the graph gets half of the room if that shows all names whole. If some are cut anyway, a third has
+  // to be enough.
   void fill_beside(Rect room) {
     const int32_t half = room.width / 2;
     fill_rows({half, room.height}, true);
@@ -178,6 +181,7 @@ class Legend {
     const bool is_overlay = !pie && model_.style(index, {}, Style::overlay);
     const bool is_line = look_.type == GraphType::line || look_.type == GraphType::scatter || is_overlay;
     if (is_line) {
+      // The line is a hair off the horizontal: add_line would move a horizontal one away from the symbol's middle.
       scene_.add_line(at - ScenePoint{6, .01}, at + ScenePoint{6, 0}, {paint.line.dashes, paint.color, 2}, hit);
       return scene_.add_symbol(at, paint.symbol, paint.color, 3, hit);
     }

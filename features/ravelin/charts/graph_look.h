@@ -1,4 +1,5 @@
-// How a graph is to look, read from the fields of a control or the attributes of an element, which have the same names.
+// How a graph shall look. That is read from the fields of a control or from the attributes of an element, which have
+// the same names.
 #pragma once
 #include <functional>
 
@@ -123,7 +124,7 @@ struct GraphLook {
   bool for_paper = false;
 
   bool is_3d() const { return type >= GraphType::area_3d; }
-  // The ink as if there was only that part of it on the ground.
+  // A colour between the ground (0) and the ink (1).
   Color faint(double part) const { return mix(back.alpha ? back : Color::hex(0xFFFFFF), ink, part); }
 };
 

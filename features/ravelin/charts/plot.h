@@ -1,5 +1,5 @@
-// The graphs that have axes. Their data lies in a box whose sides all run from 0 to 1: `u` along the categories, `v`
-// along the values, `z` into the depth.
+// Graphs with axes. Their data lie in a box of which each side runs from 0 to 1: `u` goes along the categories, `v`
+// along the values, and `z` into the depth.
 #pragma once
 #include "features/ravelin/charts/scale.h"
 #include "features/ravelin/charts/scene.h"
@@ -22,7 +22,7 @@ struct Projection {
   ScenePoint vanishing_point() const;  // one sees the sides that face this point
 };
 
-// The numbers as they are plotted: summed up, as shares, stacked.
+// The numbers as they are plotted. They can differ from the data: summed up, as percentages, or stacked on each other.
 struct Plotted {
   Plotted(const GraphModel&, const GraphLook&);
 

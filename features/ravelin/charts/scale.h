@@ -4,7 +4,8 @@
 
 namespace kx::ravelin {
 
-// What an axis has to hold. Texts lie at whole numbers, in the order in which they come.
+// The range of data that an axis has to show. Texts have no numbers: they lie at 0, 1, 2 and so on, in the order in
+// which they come.
 struct Extent {
   double least = INFINITY;
   double most = -INFINITY;
@@ -22,7 +23,7 @@ class Scale {
  public:
   // `steps`: how many labels there is room for.
   Scale(const Extent&, const AxisLook&, bool from_zero, int steps);
-  explicit Scale(const std::vector<Datum>& categories);  // each in the middle of its share
+  explicit Scale(const std::vector<Datum>& categories);  // each has an equal share of the axis, and lies in its middle
 
   double at(double number) const;  // beyond 0 and 1 for what lies outside; NAN for what can't be shown
   double origin() const;           // where bars begin

@@ -1,5 +1,5 @@
-// Calculating with numbers of one type, and comparing. Where a script would raise an error or drop high bits, the
-// result is null.
+// Calculating with numbers of one type, and comparing values. The result is null where the same calculation in a script
+// would raise an error or lose high bits.
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
@@ -37,8 +37,12 @@ Value floating(double number, uint16_t type) {
 Value whole_power(int64_t base, int64_t exponent, uint16_t type) {
   if (exponent == 0) return whole(1, type);
   if (base == 0 && exponent < 0) return {};
-  // Powers of these are quick to tell, whatever the exponent. Those of all others soon leave the range.
-  if (base >= -1 && base <= 1) return whole(exponent % 2 ? base : base * base, type);
+  // The powers of -1, 0 and 1 alternate or stay the same, however large the exponent is. Those of all other numbers
+  // soon leave the range, so the loop below is short.
+  if (base >= -1 && base <= 1) {
+    const bool is_odd = exponent % 2 != 0;
+    return whole(is_odd ? base : base * base, type);
+  }
   if (exponent < 0) return whole(0, type);  // a fraction, which has no whole part
   int64_t result = 1;
   for (; exponent > 0; --exponent)
@@ -124,8 +128,8 @@ Value calculate(Op op, uint16_t type, const Value& a, const Value& b) {
 Value calculate(Op op, uint16_t type, const Value& a) {
   if (op == Op::round_down || op == Op::cut_off) return whole_part(op, a);
   if (const auto* number = std::get_if<int64_t>(&a)) {
-    const bool turns = op == Op::negate || *number < 0;
-    return whole(turns ? -__int128(*number) : *number, type);
+    const bool changes_sign = op == Op::negate || *number < 0;  // else it is abs() of a positive number
+    return whole(changes_sign ? -__int128(*number) : *number, type);
   }
   if (const auto* number = std::get_if<Decimal>(&a)) return op == Op::negate ? dec_neg(*number) : dec_abs(*number);
   const double x = get<double>(a);
@@ -139,6 +143,8 @@ Value calculate(Op op, uint16_t type, const Value& a) {
 
 // ---- Comparing
 
+// Dates and times are compared down to the second, as in scripts. `only_equality` means that the order doesn't matter,
+// and texts can be compared more quickly.
 int compare_operands(const Value& a, const Value& b, bool only_equality) {
   if (const auto* moment = std::get_if<DateTime>(&a)) {
     const int64_t x = pack(*moment) >> fraction_bits;
@@ -147,7 +153,7 @@ int compare_operands(const Value& a, const Value& b, bool only_equality) {
     return x < y ? -1 : 1;
   }
   const auto* text = std::get_if<Text>(&a);
-  if (only_equality && text) return !equal_text(*text, get<Text>(b));
+  if (only_equality && text) return equal_text(*text, get<Text>(b)) ? 0 : 1;
   return compare(a, b);
 }
 

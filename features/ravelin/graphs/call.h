@@ -1,5 +1,5 @@
-// What the natives of graphs have in common. A graph control is its own graph; data stores and ravelin controls name
-// an element in their first argument. Without such a graph most answer -1.
+// What the natives of graphs have in common. For a graph control they work on its own graph; for a data store or
+// ravelin control the first argument names the element that is the graph. Without such a graph most natives answer -1.
 #pragma once
 #include "features/ravelin/graphs/graphs.h"
 #include "runtime/sysfuncs/arguments.h"
@@ -18,8 +18,10 @@ class GraphCall : public Arguments {
   GraphModel* operator->() const { return model.get(); }
   std::shared_ptr<GraphPicture> picture();  // null without a graph, and after error 14
 
-  // ---- Arguments. A number that is no series or point gives a place far beyond all.
+  // ---- Arguments
 
+  // The place of a series or point, which scripts count from 1. 0 and negative numbers give a place far beyond all, so
+  // that they needn't be asked about.
   size_t index() { return size_t(uint32_t(integer() - 1)); }
   Place series_by_name();
   Datum datum();

@@ -14,7 +14,7 @@ namespace {
 
 Encoding encoding_of(uint16_t value) { return value <= uint16_t(Encoding::utf16be) ? Encoding(value) : Encoding::ansi; }
 
-// The name of the file that the user chooses; "" with the reason if there is none.
+// Lets the user choose a file, and answers its name. "" if there is none; then the store has the reason.
 std::u16string ask_for_file(Call& call, FileQuestion::Kind kind) {
   const bool saves = kind == FileQuestion::save;
   const FileQuestion question{.kind = kind,
@@ -31,12 +31,12 @@ std::u16string ask_for_file(Call& call, FileQuestion::Kind kind) {
   return u"";
 }
 
-// (file [, encoding] [, separator, quote, line end, labels]). Of the delimiters, each that is left out or null stays
-// the usual one.
+// (file [, encoding] [, separator, quote, line end, labels]). Only the file may not be null: a delimiter that is null
+// or left out is the usual one. So `call.null`, which any null argument sets, is cleared in between.
 int32_t save_as_shown(ObThis* s, uint32_t count, bool with_encoding) {
   Call call(s, count);
   const Text name = call.text();
-  const bool named = !call.null;
+  const bool has_name = !call.null;
   call.null = false;
   Encoding encoding = with_encoding ? Encoding::utf16le : Encoding::ansi;
   if (with_encoding && call.more()) encoding = encoding_of(call.choice());
@@ -49,13 +49,14 @@ int32_t save_as_shown(ObThis* s, uint32_t count, bool with_encoding) {
   }
   const bool labels = call.more() && call.boolean();
   call.null = false;
-  if (!named || !call.ready()) return call.status(false);
+  if (!has_name || !call.ready()) return call.status(false);
   std::u16string chosen(name);
   if (name.empty()) chosen = ask_for_file(call, FileQuestion::save);
   return call.status(!chosen.empty() && save_shown(*call.store, native_path(chosen), with, labels, encoding));
 }
 
-// ([type,] [text,] first line, last line, first field, last field, first column), all of the range optional.
+// ([type,] [text,] first line, last line, first field, last field, first column). The script may leave out the range or
+// its end. A null has another meaning in each part, so the call notes them separately.
 struct ImportCall : Call {
   ImportCall(ObThis* s, uint32_t count, bool with_text) : Call(s, count) {
     const OBDATA* const first = count ? s->call.arguments.nodes : nullptr;
@@ -69,6 +70,7 @@ struct ImportCall : Call {
     if (more() && !null) range.last_field = integer();
     if (more() && !null) range.first_column = integer();
   }
+  // What a null in place of the type gives.
   int32_t no_type() {
     null = false;
     return long_result(-3);

@@ -1,5 +1,5 @@
-// The value of an item or an expression. Its type is known beside it, as a type code of scripts: long, ulong, longlong
-// and boolean travel as whole numbers, real as a double.
+// The value of an item or an expression. A value doesn't tell its type: whoever has one knows the type code, which is
+// one of scripts. A long, ulong, longlong or boolean is held as an int64_t, a real as a double.
 #pragma once
 #include <cstring>
 #include <optional>
@@ -39,21 +39,24 @@ constexpr bool is_moment(uint16_t type) { return type >= type_date && type <= ty
 inline bool is_true(const Value& value) { return !is_null(value) && std::get<int64_t>(value) != 0; }
 double to_double(const Value& number);
 
-// Dates and times as numbers in their order; the low `fraction_bits` are the microseconds.
+// Packs a date or time into a number, so that a later one has the greater number. The lowest `fraction_bits` hold the
+// microseconds.
 constexpr int fraction_bits = 20;
 int64_t pack(const DateTime&);
 DateTime unpack(int64_t packed, uint16_t type);
 
 // Turns a value into what an item of the type holds; false when it doesn't fit. A new text lies in `buffer`.
 bool fit(Value&, const ItemType&, std::u16string& buffer);
-// The same for a text that was typed or imported, which may lose nothing but places and must keep to the size.
+// Reads a text that was typed or imported as a value of the type. False when more than decimal places would be lost, or
+// when a text is too long.
 bool parse(Text, const ItemType&, Value&);
 std::u16string type_words(const ItemType&);  // "a date", for messages
 
 inline bool is_same(Text a, Text b) {  // in every character
   return a.size() == b.size() && (a.empty() || !std::memcmp(a.data(), b.data(), a.size() * sizeof(char16_t)));
 }
-// Of values of one type. Null is the same as null, and texts must agree in every character.
+// Whether two values of one type are the same. Null is the same as null, and texts must agree in every character.
+// Numbers are compared at once; same_payload compares all others.
 bool same_payload(const Value&, const Value&);
 inline bool same(const Value& a, const Value& b) {
   if (a.index() != b.index()) return false;
@@ -69,7 +72,7 @@ void append_plain(std::u16string& text, const Value&, uint16_t type);
 std::u16string plain_text(const Value&, uint16_t type);
 std::u16string equality_text(const Value&, uint16_t type);  // the same for equal numbers, whatever their places
 
-// Between scripts and items. A text stays the node's; a character is put into `buffer`.
+// Script values as items, and back. The value of a text refers to the node's own text, that of a character to `buffer`.
 Value value_of(const OBDATA&, std::u16string& buffer);
 OBDATA node_of(ObThis*, const Value&, uint16_t type);
 

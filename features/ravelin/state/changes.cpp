@@ -1,5 +1,6 @@
-// The changes of one store, applied to another as edits. First what is sent, then what is done with what arrives: rows
-// are found again by their names or keys, and changes of both sides to one item are a conflict.
+// Sends the changes of one data store to another, which applies them as if they had been typed there. The receiver
+// finds its own row for each by the names that stores give to a row in such exchanges, or by the key. If both sides
+// have changed the same item, that is a conflict.
 #include <algorithm>
 #include <unordered_set>
 
@@ -8,13 +9,14 @@
 namespace kx::ravelin {
 namespace {
 
-// What is told of a row. `settled`: an update has been since, so it only matters to those who have the row otherwise.
+// Marks that go with a row. `settled`: an update has written the change to the database since. So it only matters to
+// receivers who still take the row for new, or for one that exists.
 struct Told {
   static constexpr uint8_t deleted = 1;
   static constexpr uint8_t settled = 2;
 };
 
-// An automatic key comes from the database, so a row that has one is stored there.
+// Whether the row has a key that the database has given it, which means that it is stored there.
 template <class Value_of>
 bool has_given_key(std::span<const Field> columns, Value_of&& value_of) {
   for (size_t column = 0; column < columns.size(); ++column) {
@@ -28,15 +30,15 @@ bool has_given_key(std::span<const Field> columns, Value_of&& value_of) {
 
 // One row of which others are told.
 struct Telling {
-  uint8_t told;
-  uint64_t edit;
+  uint8_t told;   // marks of Told
+  uint64_t edit;  // the number of its last edit
   int32_t id;
   RowSlot slot = no_slot;
   const std::vector<Kept>* values = nullptr;  // of a row that has no slot any more
 };
 
-// Others are told of what `update` would write, and of rows that they may still take for new or deleted. The answer is
-// the marks that go with the row; without one, nothing is told.
+// Others are told of what `update` would write, and of rows that they may still take for new or deleted. Answers the
+// marks that go with the row, or nothing if others needn't hear of it.
 std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
   const Rows& rows = store.rows();
   const Exchange& exchange = rows.exchange;
@@ -47,7 +49,10 @@ std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
     return Told::deleted;
   }
   if (is_changed(status)) return 0;
-  if (exchange.restored.contains(id)) return rows.last_edit(slot) > exchange.settled ? 0 : Told::settled;
+  if (exchange.restored.contains(id)) {
+    const bool is_settled = rows.last_edit(slot) <= exchange.settled;
+    return is_settled ? Told::settled : 0;
+  }
   const auto value_of = [&](size_t column) { return rows.get(slot, int(column)); };
   if (exchange.stored.contains(id) && has_given_key(store.definition().columns(), value_of)) return Told::settled;
   return {};
@@ -66,13 +71,15 @@ std::vector<Telling> all_to_tell(Store& store, uint64_t arrived) {
     }
   }
   for (const auto& [id, row] : rows.exchange.withdrawn) {
-    const uint8_t told = row.edit > rows.exchange.settled ? Told::deleted : Told::deleted | Told::settled;
-    if (row.edit > arrived) all.push_back({told, row.edit, id, no_slot, &row.values});
+    if (row.edit <= arrived) continue;
+    const bool is_settled = row.edit <= rows.exchange.settled;
+    const uint8_t told = is_settled ? Told::deleted | Told::settled : Told::deleted;
+    all.push_back({told, row.edit, id, no_slot, &row.values});
   }
   return all;
 }
 
-// The names that other stores have for the row.
+// Writes the names that other stores have for the row: the number of the store, and the row's id there.
 void write_names(BlobWriter& out, const Exchange& exchange, int32_t id) {
   const auto [first, last] = exchange.names.equal_range(id);
   out.number(uint64_t(std::distance(first, last)), 4);
@@ -110,7 +117,7 @@ struct Sent {
   bool was_here = false;  // and is gone by our own doing
 };
 
-// All is read and judged before anything changes.
+// Applies changes to a store. All of them are read and judged before the first one is applied.
 class Merge {
  public:
   explicit Merge(Store& store) : store_(store), rows_(store.rows()), exchange_(rows_.exchange) {}
@@ -141,7 +148,7 @@ class Merge {
   uint64_t edits_ = 0;
   std::vector<Sent> sent_;
   std::unordered_map<int32_t, RowSlot> by_id_;
-  std::multimap<std::u16string, RowSlot> by_key_;  // those that no row has claimed
+  std::multimap<std::u16string, RowSlot> by_key_;  // our rows that no row from the sender has claimed yet
 };
 
 bool Merge::read(db::Bytes bytes) {
@@ -176,8 +183,8 @@ bool Merge::read(db::Bytes bytes) {
   return true;
 }
 
-// What the row is found by in another store. Without key columns, all columns are one. Empty for a row that still waits
-// for its key.
+// The text by which a row is found in another store. It is made of the key columns; without any, of all columns. Empty
+// for a row that still waits for its key.
 template <class Original>
 std::u16string Merge::key_of(Original&& original) const {
   const bool has_key = std::ranges::any_of(columns_, &Field::key);
@@ -205,7 +212,8 @@ void Merge::index_rows() {
   }
 }
 
-// A row is found by any name that it has had in an exchange, even if its key is another by now.
+// Finds our row for one from the sender: by any name that it has had in an exchange, even if its key is another by now,
+// else by its key.
 void Merge::find_target(Sent& sent) {
   int32_t id = 0;
   for (const Exchange::Name& name : sent.names) {
@@ -245,7 +253,7 @@ bool Merge::brings_key(const Sent& sent) const {
   return has_given_key(columns_, [&](size_t column) { return sent.row.original(column); });
 }
 
-// What is settled matters only to those who have the row otherwise.
+// Whether there is anything to do for the row. A settled one only matters if we still have it as it was before.
 bool Merge::matters(const Sent& sent) const {
   if (!sent.settled || sent.restores) return true;
   const bool is_new_here = sent.target != no_slot && is_new(rows_.status(sent.target));
@@ -268,15 +276,15 @@ bool Merge::by_sender(RowSlot slot, size_t column) const {
   return author != exchange_.authors.end() && author->second == sender_;
 }
 
-// Nobody has put anything there yet.
+// Whether nobody has put anything into the item yet.
 bool Merge::is_untouched(RowSlot slot, size_t column) const {
   const bool awaits_key = columns_[column].automatic && is_null(rows_.get(slot, int(column)));
   if (awaits_key) return true;
   return is_new(rows_.status(slot)) && !rows_.changed(slot, int(column));
 }
 
-// Whether the sender has seen our value: it is the original or the new value there. The items of a new row were null at
-// first, which says nothing about an item that was emptied since.
+// Whether the sender has seen our value: it is the one that the sender has now, or had originally. The items of a new
+// row were null originally. So if ours was emptied since, a null there doesn't mean that the sender knows.
 bool Merge::knows_ours(const Sent& sent, size_t column) const {
   const Value ours = rows_.get(sent.target, int(column));
   if (same(ours, sent.row.values[column])) return true;
@@ -353,7 +361,7 @@ void Merge::set_items(const Sent& sent) {
   }
 }
 
-// Deletes these rows, wherever they are by now.
+// Deletes these rows, in whichever buffer they are by now.
 void Merge::remove(const std::unordered_set<RowSlot>& slots) {
   for (const Buffer buffer : {Buffer::primary, Buffer::filtered}) {
     for (int32_t row = 1; row <= rows_.count(buffer) && !slots.empty();) {
@@ -363,7 +371,8 @@ void Merge::remove(const std::unordered_set<RowSlot>& slots) {
   }
 }
 
-// The steps have this order since each row is judged by how all were before.
+// Applies what was read: 1, plus the number of rows left out for conflicts; or -2 if there are conflicts and none may
+// be left out. All rows are judged first, since each is judged by how our rows were before.
 int32_t Merge::apply(bool skip_conflicts) {
   if (!sent_.empty()) index_rows();
   for (Sent& sent : sent_) find_target(sent);
@@ -373,7 +382,8 @@ int32_t Merge::apply(bool skip_conflicts) {
   if (left_out && !skip_conflicts) return -2;
 
   std::unordered_set<RowSlot> deleted;
-  std::ranges::stable_sort(sent_, std::greater(), &Sent::restores);  // each leaves the places of those before it
+  // The last row in the buffer `deleted` comes back first, so that the numbers of the others there stay right.
+  std::ranges::stable_sort(sent_, std::greater(), &Sent::restores);
   for (const Sent& sent : sent_) {
     if (sent.restores) rows_.put(Buffer::primary, 0, rows_.take(Buffer::deleted, sent.restores, sent.restores));
     if (!sent.deleted) {

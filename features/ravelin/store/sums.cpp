@@ -1,4 +1,5 @@
-// Sums and their kind. Each is computed for all its groups at once, and remembered until something changes.
+// Totals of many rows: sums, averages, counts, the lowest and highest value. Each is computed for all groups of rows at
+// once, and remembered until something changes.
 #include <algorithm>
 
 #include "features/ravelin/store/calculator.h"
@@ -46,7 +47,7 @@ Value Total::result() const {
 
 namespace {
 
-// What a row adds to a total. Without an operand, rows are counted.
+// The value that a row adds to a total. A total without an operand counts the rows.
 Value share_of(Calculator& calculator, const Expression& e, int32_t row) {
   if (e.operands.empty()) return int64_t(1);
   const Expression& share = e.operands[0];
@@ -69,7 +70,7 @@ std::shared_ptr<const std::vector<int32_t>> Calculator::page_starts() {
   return starts;
 }
 
-// Whether the order in which values are added can't be seen in the total.
+// Whether the total is the same in whatever order the values are added. With floating numbers it isn't.
 static bool adds_exactly(const Expression& e) {
   if (e.op == Op::count || e.op == Op::lowest || e.op == Op::highest) return true;
   const bool adds = e.op == Op::sum || e.op == Op::average;
@@ -87,7 +88,8 @@ static bool is_of_row(const Definition& definition, const Expression& e) {
   return std::ranges::all_of(e.operands, [&](const Expression& operand) { return is_of_row(definition, operand); });
 }
 
-// After the change of an item, only the total of its stretch has to be made anew. False: all sums have to.
+// Whether the sums can be kept after a change. For that they are also known for each stretch of rows: when an item has
+// changed, only the total of its stretch has to be made anew.
 bool Sums::outlives(const Change& change) {
   if (change.kind != Change::item || !change.row || stretches.empty()) return false;
   const size_t changed = size_t((change.row - 1) / stretch);
@@ -95,19 +97,22 @@ bool Sums::outlives(const Change& change) {
   return true;
 }
 
-// `running` gets what each row's total comes to so far.
+// The total of the rows from `first` to `last`. `running`, if given, gets for each row the total up to that row.
 Total Calculator::total_of_rows(const Expression& e, int32_t first, int32_t last, Column* running) {
   Total total(e);
   Calculator inner(store_);
   const int32_t rows = rows_->count(Buffer::primary);
   for (int32_t row = first; row <= last; ++row) {
-    if (row <= rows - 8) prefetch(e, rows_->slot(Buffer::primary, row + 8));  // memory answers by the time of that row
+    // Memory is slow, so the row that comes eight steps later is asked for now.
+    constexpr int32_t ahead = 8;
+    if (row <= rows - ahead) prefetch(e, rows_->slot(Buffer::primary, row + ahead));
     total.add(share_of(inner, e, row));
     if (running) running->set(RowSlot(row - 1), total.result());
   }
   return total;
 }
 
+// Makes the totals of the outdated stretches anew, and adds those of all stretches.
 void Calculator::renew_stretches(const Expression& e, Sums& sums) {
   const int32_t rows = rows_->count(Buffer::primary);
   for (const size_t index : std::exchange(sums.outdated, {})) {
@@ -155,8 +160,8 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
     }
   }
 
-  // They are remembered unless they are wrong already. Sums of conditions that were searched for only once would pile
-  // up.
+  // The sums are remembered, unless something has changed meanwhile so that they are wrong already. Those of
+  // expressions that are used only once would pile up, so from time to time all are forgotten.
   if (store_.sums_.size() > 1000) store_.sums_.clear();
   if (e.index == per_page && store_.pages() && store_.pages()->is_counting()) return sums;
   if (version == store_.data_version() && !store_.stopped()) {

@@ -1,4 +1,5 @@
-// Reads RTF from anywhere. Groups lie on a stack of our own, and all that a file can make us keep has a limit.
+// Reads RTF, which may come from anywhere and be damaged. A file can't use up the stack, since the groups that are open
+// are kept in a list; and all that it can make us keep in memory has a limit.
 #include <algorithm>
 #include <map>
 #include <utility>
@@ -11,7 +12,7 @@
 namespace kx::richtext {
 namespace {
 
-constexpr size_t deepest = 256;
+constexpr size_t deepest = 256;  // groups within each other
 constexpr size_t most_table_entries = 16384;
 constexpr size_t most_picture_bytes = 64 << 20;
 constexpr size_t most_paragraphs = 1'000'000;
@@ -76,7 +77,7 @@ std::u16string field_name(Text instruction) {
   return std::u16string(name.substr(0, longest_name));
 }
 
-// Carries out one token after the other. The innermost group says what a word or a text means at its place.
+// Carries out one token after the other. What a word or a text means depends on the innermost open group.
 class Reader {
  public:
   Reader(Extent extent, const PageSetup& page) : extent_(extent) { document_.page = page; }
@@ -85,7 +86,7 @@ class Reader {
  private:
   // What a group is read for.
   enum class Target : uint8_t { text, skipped, fonts, colors, instruction, value, picture };
-  // What holds between two braces. A group begins with all that holds around it.
+  // The settings that hold between two braces. A group begins with those of the group around it.
   struct Group {
     Target target = Target::text;
     Band band = detail;
@@ -109,7 +110,8 @@ class Reader {
   };
   // A field while it is read: {\field{\*\fldinst INSTRUCTION}{\fldrslt VALUE}}.
   struct Field {
-    std::u16string instruction, value;
+    std::u16string instruction;
+    std::u16string value;
     std::optional<Style> style;  // of its value
   };
   struct Picture {
@@ -158,10 +160,10 @@ class Reader {
   draw::Color color_;
   std::vector<Field> fields_;
   Picture picture_;
-  std::string bytes_;  // a character of some code pages has several
+  std::string bytes_;  // text that is still to be converted; a character of some code pages has several bytes
   draw::Size paper_;
   int32_t usual_font_ = 0;    // the document's
-  int32_t defined_font_ = 0;  // the one that the table of fonts is at
+  int32_t defined_font_ = 0;  // the one that the table of fonts defines just now
   size_t to_skip_ = 0;        // bytes that stand for the \u before them
   int code_page_ = 1252;
   int64_t pixels_left_ = most_pixels;
@@ -177,6 +179,7 @@ Document Reader::read(std::string_view bytes) {
   groups_.push_back({.opens_band = true});
   while (!groups_.empty()) {
     const Token token = tokens.next();
+    // Any other token ends a run of text, and with it the characters that stand for a \u.
     const bool is_text = token.kind == Token::bytes || token.kind == Token::escaped;
     if (!is_text) {
       flush_bytes();
@@ -205,7 +208,7 @@ Document Reader::read(std::string_view bytes) {
   return std::move(document_);
 }
 
-// How characters look here, with the name of their font.
+// How characters look at this place. Groups know their font by its number only; here it gets its name.
 Style Reader::style() {
   Style now = group().style;
   const auto font = fonts_.find(group().font.value_or(usual_font_));
@@ -229,7 +232,7 @@ void Reader::word(std::string_view name, std::optional<int32_t> number) {
   Group& g = group();
   if (g.target == Target::skipped) return;
 
-  // Behind \* stands a word whose group is skipped by those who don't know it.
+  // A word behind \* is newer than RTF itself: readers that don't know it skip its group. We know two.
   const bool was_starred = starred_;
   starred_ = name == "*";
   if (was_starred && name != "shppict" && name != "fldinst") {
@@ -311,7 +314,7 @@ void Reader::open_band(Band band) {
   g.format = {};
 }
 
-// Words of the tables of fonts and colours.
+// Words in the tables of fonts and colours.
 void Reader::table_word(std::string_view name, int32_t number) {
   if (name == "f") {
     defined_font_ = number;
@@ -324,7 +327,7 @@ void Reader::table_word(std::string_view name, int32_t number) {
   if (fonts_.size() > most_table_entries) throw BadRtf();
 }
 
-// The kind and size of a picture.
+// Words in a picture, which tell its kind and size.
 void Reader::picture_word(std::string_view name, int32_t number) {
   number = std::clamp(number, 0, longest_length);
   if (name == "pngblip" || name == "jpegblip") picture_.known = true;
@@ -334,7 +337,7 @@ void Reader::picture_word(std::string_view name, int32_t number) {
   if (name == "picscaley" && number) picture_.scale.height = number;
 }
 
-// How characters look. False for any other word.
+// Words that tell how characters look. False for any other word.
 bool Reader::character_word(std::string_view name, std::optional<int32_t> number) {
   Group& g = group();
   if (const Emphasis* const mark = look_up(marks, name)) {
@@ -351,7 +354,8 @@ bool Reader::character_word(std::string_view name, std::optional<int32_t> number
   } else if (name == "f") {
     g.font = number;
   } else if (name == "fs") {
-    g.style.half_points = std::clamp(number.value_or(24), 2, 2000);
+    constexpr int32_t usual_half_points = 24;
+    g.style.half_points = std::clamp(number.value_or(usual_half_points), 2, 2000);
   } else if (name == "v") {
     g.hidden = number != 0;
   } else if (name == "cf") {
@@ -363,7 +367,7 @@ bool Reader::character_word(std::string_view name, std::optional<int32_t> number
   return true;
 }
 
-// How a paragraph is laid out. False for any other word.
+// Words that tell how a paragraph is laid out. False for any other word.
 bool Reader::paragraph_word(std::string_view name, std::optional<int32_t> number) {
   Group& g = group();
   const int32_t length = std::clamp(number.value_or(0), -longest_length, longest_length);
@@ -429,15 +433,16 @@ void Reader::drop_last_tab() {
   if (last.end == start) open.runs.pop_back();
 }
 
-// What holds for the whole document. Words that nobody knows end here, and mean nothing.
+// Words about the whole document. Unknown words end up here, too, and do nothing.
 void Reader::document_word(std::string_view name, int32_t number) {
   if (name.ends_with("sxn")) name.remove_suffix(3);  // what a section says holds for all
   if (const auto* const margin = look_up(margins, name)) {
     int32_t& length = document_.page.*(*margin);
     length = std::clamp(number, 0, longest_length);
   }
-  if (name == "paperw" || name == "pgw") paper_.width = std::clamp(number, 1440, 2 * longest_length);
-  if (name == "paperh" || name == "pgh") paper_.height = std::clamp(number, 1440, 2 * longest_length);
+  constexpr int32_t inch = 1440;  // in twips; no paper is smaller
+  if (name == "paperw" || name == "pgw") paper_.width = std::clamp(number, inch, 2 * longest_length);
+  if (name == "paperh" || name == "pgh") paper_.height = std::clamp(number, inch, 2 * longest_length);
   if (name == "deff") usual_font_ = number;
   if (name == "ansicpg" && number > 0) code_page_ = number;
   if (name == "pc") code_page_ = 437;
@@ -485,7 +490,7 @@ void Reader::flush_bytes() {
   bytes_.clear();
 }
 
-// Puts a text where the group wants it.
+// Adds a text to what the group is read for.
 void Reader::add_text(Text text) {
   constexpr size_t longest_instruction = 1024;
   switch (group().target) {
@@ -507,7 +512,7 @@ void Reader::add_text(Text text) {
       break;
     }
     case Target::fonts: add_font_name(text); break;
-    case Target::colors:  // each ends with a semicolon
+    case Target::colors:  // a semicolon ends each colour, whose parts have come as words
       for (auto left = std::ranges::count(text, u';'); left > 0; --left) {
         colors_.push_back(color_);
         color_ = {};
@@ -529,7 +534,7 @@ void Reader::add_font_name(Text text) {
 
 // ---- Ends
 
-// Ends the open paragraph, whose format is the one that holds here, at its end.
+// Ends the open paragraph. The format that holds here, at its end, is that of the whole paragraph.
 void Reader::end_paragraph() {
   const Group& g = group();
   Paragraph made = std::exchange(paragraph(), {});
@@ -557,7 +562,8 @@ void Reader::end_paragraph() {
   if (done.size() > most_paragraphs) throw BadRtf();
 }
 
-// Hands the paragraphs of a band to the document.
+// Hands the paragraphs of a band to the document. In a file the last paragraph may have ended already. In a part of a
+// text one more follows, even if it is empty (see Extent).
 void Reader::end_story(Extent extent) {
   Story& story = stories_[group().band];
   const bool has_open = story.open.size() > 0 || story.done.empty();
@@ -602,7 +608,8 @@ void Reader::end_picture() {
   paragraph().append(std::make_shared<Object>(std::move(picture)), style());
 }
 
-// One long value in many fields would make a small file a huge text.
+// Fields of one name share their value, so a small file with one long value and many fields would become a huge text.
+// Such a file counts as damaged.
 void Reader::check_values() const {
   size_t units = 0;
   for (const Paragraphs& band : document_.bands) {

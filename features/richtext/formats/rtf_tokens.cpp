@@ -7,12 +7,12 @@
 
 namespace kx::richtext {
 
-static bool is_letter(char c) { return unsigned((c | 0x20) - 'a') < 26; }
+static bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
 int hex_digit(char c) {
   if (is_digit(c)) return c - '0';
-  const unsigned letter = unsigned((c | 0x20) - 'a');
-  if (letter < 6) return int(letter) + 10;
+  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
   return -1;
 }
 
@@ -24,7 +24,7 @@ std::string_view Tokens::take(size_t count) {
   return taken;
 }
 
-// Lines of the file end anywhere, and mean nothing.
+// The next token. Ends of lines between two tokens mean nothing, since writers put them anywhere.
 Token Tokens::next() {
   rest_.remove_prefix(std::min(rest_.find_first_not_of("\r\n"), rest_.size()));
   if (rest_.empty()) return {};
@@ -39,7 +39,8 @@ Token Tokens::next() {
   return {Token::close};
 }
 
-// Behind a backslash stands a word with its number and the blank that ends it, a character, or a sign with a meaning.
+// Reads what stands behind a backslash: a word, perhaps with a number and with the blank that ends it; a character that
+// stands for itself; a byte as \'E4; or another sign, which has a meaning like a word.
 Token Tokens::after_backslash() {
   const auto end = std::ranges::find_if_not(rest_, is_letter);
   const std::string_view word = take(size_t(end - rest_.begin()));

@@ -1,5 +1,6 @@
-// One band as it flows through a window. Only what is looked at is laid out; the heights of the other paragraphs are
-// guesses. The window's top is tied to a paragraph, so that nothing jumps when a guess above it is corrected.
+// A band, which is a document's text, header or footer, as a person scrolls through it in a window. Only what shows is
+// laid out; the heights of all other paragraphs are guesses. The window's top is tied to a paragraph, so that nothing
+// jumps when a guess above it is corrected.
 #pragma once
 #include "features/richtext/layout/shape.h"
 
@@ -14,7 +15,7 @@ class Flow {
   void spliced(size_t first, size_t removed, size_t added);  // paragraphs of the document were replaced
   ShapeRef shape(size_t paragraph);
 
-  // ---- Lines, counted from 0. To count them, all text in front is laid out.
+  // ---- Lines, counted from 0. The number of a line is known only once all text in front of it is laid out.
 
   struct Line {
     size_t paragraph = 0;
@@ -25,7 +26,7 @@ class Flow {
   size_t number_of(Line);
   std::optional<Line> line_numbered(size_t);
   size_t line_count();
-  Line moved(Line, int64_t by);  // as far as there are any
+  Line moved(Line, int64_t by);  // so many lines further down, or the last (first) one
 
   // ---- The window: y counts from its top
 
@@ -62,8 +63,8 @@ class Flow {
   int32_t width_ = 0;
   size_t top_ = 0;      // the paragraph at the window's top
   int32_t hidden_ = 0;  // how much of that paragraph lies above the window
-  size_t summed_ = 0;   // the first so many paragraphs have the height `sum_`
-  int64_t sum_ = 0;
+  size_t summed_ = 0;   // how many paragraphs, from the first one, `sum_` is for
+  int64_t sum_ = 0;     // their height, so that position() needn't add up all of them
 };
 
 }  // namespace kx::richtext

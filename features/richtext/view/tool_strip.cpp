@@ -31,10 +31,13 @@ constexpr Tool tools[] = {{u"Font", face},
                           {u"One and a half spacing", spacing, 150, u"1½"},
                           {u"Double spacing", spacing, 200, u"2"}};
 constexpr int32_t tool_count = std::size(tools);
-constexpr int32_t side = 24;
+
+// In pixels
+constexpr int32_t side = 24;  // of a button
 constexpr int32_t row_height = 28;
 constexpr int32_t gap = 6;
-constexpr int32_t usual_sizes[] = {8, 9, 10, 11, 12, 14, 16, 18, 20, 24, 28, 36, 48, 72};
+
+constexpr int32_t usual_sizes[] = {8, 9, 10, 11, 12, 14, 16, 18, 20, 24, 28, 36, 48, 72};  // in points
 
 int32_t width_of(const Tool& tool) {
   switch (tool.kind) {
@@ -44,19 +47,23 @@ int32_t width_of(const Tool& tool) {
   }
 }
 
-// Where each tool is. A group that doesn't fit begins a row.
+// Where each tool is in a strip of that width. Tools of one kind are a group, and a group that doesn't fit begins a
+// row.
 std::vector<Rect> places_in(int32_t width) {
   std::vector<Rect> places;
   Point at{0, 3};
+  const Tool* before = nullptr;
   for (const Tool& tool : tools) {
-    const bool begins_group = &tool == tools || (&tool - 1)->kind != tool.kind;
+    const bool begins_group = !before || before->kind != tool.kind;
     if (begins_group) {
-      const auto group = int32_t(std::ranges::count(tools, tool.kind, &Tool::kind)) * width_of(tool);
-      if (at.x > 0 && at.x + gap + group > width) at = {0, at.y + row_height};
+      const auto group_width = int32_t(std::ranges::count(tools, tool.kind, &Tool::kind)) * width_of(tool);
+      const bool fits = at.x + gap + group_width <= width;
+      if (at.x > 0 && !fits) at = {0, at.y + row_height};
       at.x += gap;
     }
     places.push_back({at.x, at.y, width_of(tool), side});
     at.x += width_of(tool);
+    before = &tool;
   }
   return places;
 }
@@ -197,18 +204,21 @@ void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigne
     return;
   }
 
-  // Alignments are four lines, of which every other one is shorter.
+  // The picture of an alignment is four lines of text, of which every other one is shorter.
   const Color ink = look::toolbar_button(canvas, place, state);
   if (tool.kind == alignment) {
     const Rect lines = place.middle(14, 10);
     for (int32_t i = 0; i < 4; ++i) {
-      const int32_t missing = i % 2 * 6;
-      canvas.fill({lines.x + missing * tool.value / 2, lines.y + 3 * i, lines.width - missing, 1}, ink);
+      const bool is_short = i % 2 != 0;
+      const int32_t missing = is_short ? 6 : 0;
+      const int32_t missing_at_left = missing * tool.value / 2;  // nothing, half, or all of that
+      canvas.fill({lines.x + missing_at_left, lines.y + 3 * i, lines.width - missing, 1}, ink);
     }
     return;
   }
 
-  // Each emphasis shows itself. That an I is slanted can only be seen with serifs.
+  // The sign of each emphasis is written with that emphasis. The I gets a font with serifs, or nobody would see that it
+  // is slanted.
   Style style;
   if (tool.sign == u"I") {
     style.face = u"Times New Roman";

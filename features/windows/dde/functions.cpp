@@ -1,4 +1,5 @@
-// The functions of scripts. Each is a global one, which speaks for the window of the running event, and one of windows.
+// The script functions for conversations between applications. Each exists twice: as a global function, which speaks
+// for the window whose event is running, and as a function of windows.
 #include <algorithm>
 
 #include "features/windows/dde/dde.h"
@@ -28,7 +29,7 @@ class Call : public Arguments {
     const std::u16string application(text());
     return {application, std::u16string(text())};
   }
-  // The last argument of some may name another window.
+  // Some functions can have a last argument, which names another window to speak for.
   void take_client() {
     if (more()) window = uint32_t(whole());
     const Ref<CtlData> record = FN_GetWindowRecord(window);
@@ -68,11 +69,12 @@ Packet packet_of(std::u16string_view item, std::u16string_view value = {}) {
 
 // ---- Clients
 
-// Asks the partner. 1, or the code of what has gone wrong. A partner that doesn't take one format may take the other.
+// Asks the partner, and answers 1 or the code of what has gone wrong. If the partner doesn't take the first format, it
+// is asked again with the other one.
 int exchange_with(Call& call, uint32_t partner, Kind kind, Packet& packet) {
   std::optional<Conversations::Answer> answer = call.talk.ask(call.window, partner, kind, packet);
   if (kind == WM_DDE_EXECUTE) {
-    const bool ended = answer == Conversations::ended;  // which may have been the command
+    const bool ended = answer == Conversations::ended;  // the command may have told the partner to end
     const bool taken = ended || answer == Conversations::accepted;
     return taken ? 1 : not_taken;
   }
@@ -86,7 +88,8 @@ int exchange_with(Call& call, uint32_t partner, Kind kind, Packet& packet) {
   return answer == Conversations::accepted ? 1 : not_taken;
 }
 
-// The remaining arguments are a channel [and a window], or the names for a conversation that lasts only this long.
+// Asks the partner that the remaining arguments name: by an open channel [and a window], or by application, topic [and
+// window]. In the second case there is a conversation only for this call, unless there was one already.
 int converse(Call& call, Kind kind, Packet& packet) {
   const OBDATA first = call.any();
   const bool by_names = first.type == type_string;
@@ -200,7 +203,7 @@ int32_t stop_hot_link(Call call) {
 
 // ---- Servers
 
-// Whether a window has this conversation as the server of these names.
+// Whether this is a conversation in which the window is the server, under these names.
 bool is_of_server(const Conversation& c, uint32_t window, const Names& names) {
   return c.window == window && c.as_server && c.names == names;
 }
@@ -277,7 +280,8 @@ int32_t set_data(Call call) {
 
 // ---- While an event runs
 
-// Gives the texts to the variables that are passed. Without texts the event isn't of that kind, and the answer is -1.
+// Assigns the texts to the variables that the script has passed. No texts mean that an event of another kind is
+// running; then the function answers -1.
 int32_t tell(Call& call, const std::vector<std::u16string>& texts) {
   std::vector<RefPackage*> variables;
   while (call.more()) variables.push_back(call.variable());
@@ -295,7 +299,7 @@ int32_t get_value(Call call, bool command) {
   return tell(call, {now->packet.value});
 }
 
-// From whom the current command or data comes. Empty when something else is being handled.
+// Tells from whom the current command or data comes.
 int32_t get_origin(Call call, bool command) {
   const Conversations::Current* now = call.talk.current;
   if (!now) return tell(call, {});

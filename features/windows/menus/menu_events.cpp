@@ -1,4 +1,4 @@
-// From the messages of menus and toolbars to the events of menu objects, and to the frame's help line.
+// When a message comes from a menu or toolbar, the menu object's event runs, and the frame's help line changes.
 #include "features/windows/menus/menu_items.h"
 #include "features/windows/menus/menus.h"
 #include "platform/toolkit/desktop.h"
@@ -38,7 +38,7 @@ class PopupOpening {
   const bool before_;
 };
 
-// Runs `selected` or `clicked` of the item's object. 0: the message was about none.
+// Runs the event `selected` or `clicked` of the item's object. 0 if the message was about no item.
 int32_t run_item_event(WindowRecord& w, const Ref<MenuItemData>& item, const Message& m) {
   const std::u16string help = item ? item->string(f::microhelp) : u"";
   if (m.message == WM_MENUSELECT) FN_SetMicroHelp(w, help);
@@ -47,7 +47,8 @@ int32_t run_item_event(WindowRecord& w, const Ref<MenuItemData>& item, const Mes
   const PopupOpening opening(MenuRegistry::of(w.runtime), m.message == WM_INITMENUPOPUP);
   const uint16_t slot = m.message == WM_MENUSELECT ? f::event::selected : f::event::clicked;
   if (w.live) FN_TriggerVtableEvent(w.runtime, item->obj(), slot);
-  // A button of a toolbar has left its help standing. What the script has put there stays.
+  // A toolbar's button that was chosen leaves its help in the line, so that is cleared now. A text that the script has
+  // put there stays.
   if (m.message != WM_COMMAND || help.empty()) return 1;
   if (help.starts_with(FN_GetMicroHelp(w))) FN_SetMicroHelp(w, {});
   return 1;

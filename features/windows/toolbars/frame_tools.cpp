@@ -18,7 +18,7 @@ using ui::Alignment, ui::BarNotice, ui::ToolGroup, ui::ToolSet;
 ui::Rect in_pixels(ui::Rect r) { return {pixels_x(r.x), pixels_y(r.y), pixels_x(r.width), pixels_y(r.height)}; }
 ui::Rect in_units(ui::Rect r) { return {units_x(r.x), units_y(r.y), units_x(r.width), units_y(r.height)}; }
 
-// The fields with which an application sets all its toolbars.
+// Applies a field of the application object, which is for all toolbars.
 void apply_application_field(ToolSet& set, OB_OBJECT_BASE* application, uint16_t field) {
   const bool on = ob_get_int_field(application, field);
   switch (field) {
@@ -44,16 +44,16 @@ void apply_application_field(ToolSet& set, OB_OBJECT_BASE* application, uint16_t
   }
 }
 
-// A frame's set of bars begins with what the application's fields say.
+// Makes the frame's set of toolbars, and applies the application's fields to it.
 void make_set(WindowRecord& frame) {
   const auto set = std::make_shared<ToolSet>(*frame.widget, frame.frame().mdi_client());
   frame.tools = set;
   set->reserve.bottom = frame.bottom_reserve;
   set->room_changed = [weak = std::weak_ptr(frame.self())] {
     const Ref<WindowRecord> w = weak.lock();
-    if (!w || !w->opened) return;
-    if (!w->tools) return;
-    if (!w->tools->moves_client) w->trigger(kxm_size, Message{});  // its script places the client
+    if (!w || !w->opened || !w->tools) return;
+    const bool script_places_client = !w->tools->moves_client;
+    if (script_places_client) w->trigger(kxm_size, Message{});
   };
   OB_OBJECT_BASE* const application = frame.runtime->app_info->applicationObject.object;
   if (!application) return;
@@ -61,7 +61,7 @@ void make_set(WindowRecord& frame) {
     apply_application_field(*set, application, field);
 }
 
-// The frame of the functions that name a bar by its number.
+// Runs `body` with the window's toolbar of that number, from 1. Answers what scripts get: 1, or -1 without such a bar.
 template <class Body>
 int32_t with_bar(WindowRecord& w, int16_t number, const Body& body) {
   const Ref<ToolSet> set = FN_ToolBarOfWindow(w);
@@ -89,13 +89,15 @@ ui::Rect floating_bounds(const WindowRecord& w) {
 
 void FN_ToolBarAttach(WindowRecord& w) {
   if (w.kind == WindowKind::frame) make_set(w);
-  // The room that a sheet's bars need is gone by the time that its scripts ask.
+  // The sheet's scripts may ask for the size of the client area, so that must be without its toolbars by then.
   const Ref<ToolSet> set = FN_ToolBarOfWindow(w);
   const bool is_sheet_with_menu = w.kind == WindowKind::sheet && w.menu;
   if (set && is_sheet_with_menu) set->prepare_for(w.widget->handle());
   FN_ToolBarBuildFromMenu(w);
-  // From now on a frame with further controls has a script that places them and the client.
-  if (w.tools) w.tools->moves_client = w.children.size() <= 1 || !FN_GetWindowRecord(w.frame().mdi_client().get());
+  // In a frame with further controls a script places them and the client from now on.
+  if (!w.tools) return;
+  const bool has_further_controls = w.children.size() > 1;
+  w.tools->moves_client = !has_further_controls || !FN_GetWindowRecord(w.frame().mdi_client().get());
 }
 
 void FN_ToolBarDetach(WindowRecord& w) {
@@ -110,25 +112,27 @@ void FN_ToolSetActivate(WindowRecord& source) {
   if (const Ref<ToolSet> set = FN_ToolBarOfWindow(source)) set->activate(sheet);
 }
 
-// The rows on the top and on the left count with one pixel more.
+// The bars at the top and at the left count with one pixel more than they have.
 std::optional<ui::Rect> FN_ToolBarWorkSpace(WindowRecord& w) {
   if (!w.tools || w.tools->moves_client) return {};
   const ui::Insets docked = w.tools->docked();
   const ui::Rect client = w.widget->client();
-  const int32_t left = docked.left + (docked.left > 0);
-  const int32_t top = docked.top + (docked.top > 0);
+  const int32_t left = docked.left > 0 ? docked.left + 1 : 0;
+  const int32_t top = docked.top > 0 ? docked.top + 1 : 0;
   return ui::Rect{left, top, client.width - left - docked.right, client.height - top - docked.bottom};
 }
 
 // ---- What scripts hear
 
-// The fields of a window speak of its first bar.
+// Updates the fields that tell where a window's first toolbar is, and runs the frame's event. Several windows can have
+// their bar in the place that has moved.
 void FN_ToolBarReportMoved(WindowRecord& frame, const ToolGroup& moved) {
   const ui::BarPlace& place = *moved.place;
   if (!frame.tools) return;
   for (const Ref<ToolGroup>& group : frame.tools->groups()) {
+    const bool is_first_bar = group->slot == 0;
+    if (group->place != moved.place || !is_first_bar) continue;
     const Ref<CtlData> owner = FN_GetWindowRecord(group->owner);
-    if (group->place != moved.place || group->slot != 0) continue;
     if (!owner) continue;
     const ui::Rect floating = in_units(place.floating);
     owner->store_number(f::toolbarx, floating.x);
@@ -153,13 +157,14 @@ bool FN_ToolBarFrameCommand(WindowRecord& w, const Message& m) {
   if (notice == BarNotice::text_mode && application) ob_set_field(application, app::toolbartext, node_boolean(value));
   if (notice == BarNotice::tips_mode && application) ob_set_field(application, app::toolbartips, node_boolean(value));
   const Ref<ToolGroup> group = w.tools->group(value);
-  if (group && notice <= BarNotice::floating) FN_ToolBarReportMoved(w, *group);
+  const bool has_moved = notice <= BarNotice::floating;  // the first notices: shown, hidden, or put somewhere
+  if (group && has_moved) FN_ToolBarReportMoved(w, *group);
   return true;
 }
 
 // ---- Fields
 
-// The toolbar fields of a window speak of its first bar.
+// The toolbar fields of a window are about its first toolbar.
 void FN_FieldSetToolbar(CtlData& c, const Field&) {
   auto& w = static_cast<WindowRecord&>(c);
   const uint16_t field = c.assigned;

@@ -1,5 +1,6 @@
-// Requests between processes, and the threads that answer them. Every method of "kx.Automation1" takes a list of values
-// and answers a result and a list. Calls for a thread run while it dispatches messages or waits for an answer itself.
+// Requests between processes on the user's bus, and the threads that answer them. Every method of the bus interface
+// "kx.Automation1" takes a list of values, and answers with a result and another list. A thread answers while it
+// dispatches messages, or while it waits for an answer itself.
 #pragma once
 #include <deque>
 #include <memory>
@@ -10,15 +11,15 @@
 
 namespace kx::com {
 
-// A thread, as those see it who want something of its objects.
+// A thread with objects that others call. Objects are only ever used on their own thread, so calls are posted to it.
 class Apartment {
  public:
   static const std::shared_ptr<Apartment>& of_thread();
-  void post(std::function<void()>);  // from any thread; dropped when this one has ended
-  bool run_waiting();                // whether there was something
+  void post(std::function<void()>);  // from any thread; dropped if this one has ended
+  bool run_waiting();                // runs what was posted; false: there was nothing
   void close();
-  Event arrived{true};
-  uint32_t held = 0;  // objects that other processes have of it; its own to count
+  Event arrived{true};  // something was posted
+  uint32_t held = 0;    // how many of its objects other processes hold; only the thread itself counts them
 
  private:
   const std::shared_ptr<MessageQueue> queue_ = MessageQueue::of_thread();

@@ -1,7 +1,7 @@
-// A file without a class of its own, as an object: its name and its bytes. Opening it starts the desktop's program for
-// such files on a copy that only the user can read and nobody can run; what the program saves comes back.
+// An object that holds any file: its name and its bytes. To open the object, the desktop's program for such files is
+// started with a copy, which only the user can read and nobody can run. What the program saves becomes the object's.
 //
-// When the object was made from a path and not from a storage, it stands for that file itself, for links.
+// An object that was made from a path, and not from a storage, is for links: there is no copy, but the file itself.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -22,12 +22,13 @@ namespace {
 constexpr const OLECHAR* name_stream = u"Name";
 constexpr const OLECHAR* contents_stream = u"Contents";
 
-// Names come from files and peers: only the last part, without control characters, and never a hidden file.
+// A name for the copy. Names come from files and peers, which mustn't choose the folder or make a hidden file.
 std::string safe_name(std::string name) {
   name = name.substr(name.find_last_of("/\\") + 1);
   std::erase_if(name, [](unsigned char c) { return c < ' ' || c == 127; });
+  constexpr size_t longest = 200;                                   // bytes
+  if (name.size() > longest) name.erase(0, name.size() - longest);  // its end tells the kind of file
   while (name.starts_with('.')) name.erase(0, 1);
-  while (name.size() > 200) name.erase(0, 1);  // its end tells the kind of file
   if (name.empty() || !is_utf8(name)) return "file";
   return name;
 }
@@ -123,12 +124,13 @@ class FileObject final : public BuiltIn, public IPersistFile {
     return S_OK;
   }
 
-  // Short texts are offered as such, and everything as "application/octet-stream".
+  // A short text is offered as a text first. Every file is offered as "application/octet-stream".
   HRESULT GetFormat(uint32_t index, BSTR* out) override {
-    const bool is_text = bytes_.size() < 1 << 20 && is_utf8(bytes_) && bytes_.find('\0') == bytes_.npos;
-    const uint32_t of_bytes = is_text ? 1 : 0;
-    if (index > of_bytes) return S_FALSE;
-    *out = new_text(index < of_bytes ? text_type : u"application/octet-stream");
+    constexpr size_t longest_text = 1 << 20;  // bytes
+    const bool is_text = bytes_.size() < longest_text && is_utf8(bytes_) && bytes_.find('\0') == bytes_.npos;
+    const uint32_t last = is_text ? 1 : 0;
+    if (index > last) return S_FALSE;
+    *out = new_text(index < last ? text_type : u"application/octet-stream");
     return S_OK;
   }
   HRESULT GetData(const OLECHAR* type, SAFEARRAY** out) override {

@@ -8,11 +8,11 @@
 namespace kx::com {
 namespace {
 
-// A control's storage: its own stream, and a storage that has its class.
+// What the storage of a control holds: a stream, and a storage that tells its class. Its data are in one of the two.
 constexpr const OLECHAR* control_stream = u"KXOCXSTREAM";
 constexpr const OLECHAR* control_storage = u"KXOCXSTORAGE";
 
-// Data that have been taken once and for all.
+// Data as they were when they were copied, whatever becomes of the object.
 class Data final : public Object<IDataObject> {
  public:
   explicit Data(std::vector<DataItem> items) : items_(std::move(items)) {}
@@ -34,7 +34,8 @@ class Data final : public Object<IDataObject> {
   const std::vector<DataItem> items_;
 };
 
-// Asks for the names only, since the data themselves may be large, or have to be made.
+// Whether there are data of this type. Looks at the names of the types only, since the data may be large, or still have
+// to be made.
 bool offers(IDataObject* data, const OLECHAR* type) {
   if (!data) return false;
   BSTR offered;
@@ -44,7 +45,8 @@ bool offers(IDataObject* data, const OLECHAR* type) {
   return false;
 }
 
-// The one file that a file manager has copied. A file beside an object is there for other programs only.
+// The file that a file manager has copied; nothing if there are several. Where an object comes with a file, the file is
+// for programs that can't take the object.
 std::optional<std::string> only_file(IDataObject* data) {
   if (offers(data, object_type)) return {};
   const std::string list = data_of(data, files_type).value_or("");
@@ -54,14 +56,15 @@ std::optional<std::string> only_file(IDataObject* data) {
   return path_of_uri(std::string_view(list).substr(0, end));
 }
 
-// A class may name the one that has taken its place, which also reads what it has saved.
+// The registry can name a newer class for a class, which also reads the data of the old one.
 CLSID newest(CLSID id) {
   constexpr int most_steps = 10;  // classes may name each other in a ring
   for (int step = 0; step < most_steps; ++step) {
     const std::u16string name = class_value(class_key(id) + u"\\AutoConvertTo").value_or(u"");
     CLSID next;
     if (FAILED(CLSIDFromString(name.c_str(), &next))) break;
-    if (!class_value(class_key(next) + u"\\InProcServer32")) break;
+    const bool is_installed = class_value(class_key(next) + u"\\InProcServer32").has_value();
+    if (!is_installed) break;
     id = next;
   }
   return id;
@@ -83,19 +86,20 @@ HRESULT make(const CLSID& wanted, Ref<IOleObject>& out) {
   return made;
 }
 
-// Some objects want to know their place before they are loaded, others can't bear it.
+// Loads an object and gives it its site. Some objects want to know their site before they are loaded, others can't bear
+// that.
 template <class Load>
 HRESULT place(IOleObject* object, IOleClientSite* site, Load&& load) {
   uint32_t status = 0;
   object->GetMiscStatus(&status);
-  const bool first = status & OLEMISC_SETCLIENTSITEFIRST;
-  if (site && first) object->SetClientSite(site);
+  const bool site_comes_first = status & OLEMISC_SETCLIENTSITEFIRST;
+  if (site && site_comes_first) object->SetClientSite(site);
   const HRESULT loaded = load();
   if (FAILED(loaded)) {
-    if (site && first) object->SetClientSite(nullptr);
+    if (site && site_comes_first) object->SetClientSite(nullptr);
     return loaded;
   }
-  if (site && !first) object->SetClientSite(site);
+  if (site && !site_comes_first) object->SetClientSite(site);
   return S_OK;
 }
 
@@ -106,11 +110,13 @@ std::shared_ptr<Element> control_data(const Element& storage) {
   return own;
 }
 
+// The class of the object that a storage holds.
 CLSID class_in(const Element& storage) {
   const std::shared_ptr<Element> own = control_data(storage);
   return std::bit_cast<CLSID>(own ? own->class_id : storage.class_id);
 }
 
+// Objects read either a storage or a stream. Without a stream, one that wants it begins empty.
 HRESULT load(IOleObject* object, IStorage* storage, IStream* stream) {
   if (const Ref persist = query<IPersistStorage>(object)) return persist->Load(storage);
   const Ref persist = query<IPersistStreamInit>(object);
@@ -119,7 +125,7 @@ HRESULT load(IOleObject* object, IStorage* storage, IStream* stream) {
   return persist->Load(stream);
 }
 
-// What the object itself offers, for other programs.
+// Adds the forms that the object itself offers, such as a picture or a text, for other programs.
 void add_own_data(IOleObject* object, std::vector<DataItem>& items) {
   constexpr uint32_t most_formats = 32;
   const Ref own = query<IDataObject>(object);
@@ -176,7 +182,7 @@ HRESULT OleCreate(const CLSID* id, IOleClientSite* site, IOleObject** out) {
   return S_OK;
 }
 
-// The object goes through a storage, so that what is embedded has no tie to the file.
+// The object of the file is saved into a storage, and the result is loaded from there. So it has no tie to the file.
 HRESULT OleCreateFromFile(const OLECHAR* path, IOleClientSite* site, IOleObject** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
@@ -195,15 +201,16 @@ HRESULT OleCreateFromFile(const OLECHAR* path, IOleClientSite* site, IOleObject*
 HRESULT OleCreateLink(IMoniker* moniker, IOleClientSite* site, IOleObject** out) {
   if (!moniker || !out) return E_POINTER;
   *out = nullptr;
-  const Ref link = new_link(moniker);
+  Ref link = new_link(moniker);
   const HRESULT bound = query<IOleLink>(link.get())->Update();
   if (FAILED(bound)) return bound;
   if (site) link->SetClientSite(site);
-  *out = Ref(link).take();
+  *out = link.take();
   return S_OK;
 }
 
-// Where the object's class isn't there, a stand-in keeps its bytes.
+// If the object's class isn't installed, a stand-in keeps its bytes, so that they aren't lost when the document is
+// saved.
 HRESULT OleLoad(IStorage* storage, IOleClientSite* site, IOleObject** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
@@ -228,7 +235,8 @@ HRESULT OleLoad(IStorage* storage, IOleClientSite* site, IOleObject** out) {
   return S_OK;
 }
 
-// A control's data lie one storage deeper, beside its stream; those of other objects are all of the storage.
+// Controls save into a stream or a storage within the given one (see control_stream), all other objects into the given
+// storage itself.
 HRESULT OleSave(IOleObject* object, IStorage* storage, int32_t clear_dirty) {
   if (!object || !element_of(storage)) return E_INVALIDARG;
   const Ref persist = query<IPersistStorage>(object);
@@ -255,7 +263,7 @@ HRESULT OleSave(IOleObject* object, IStorage* storage, int32_t clear_dirty) {
   return persist->Save(data.get(), clear_dirty);
 }
 
-// The object itself comes first, then what programs without our classes understand.
+// The object for the clipboard or a drag: first as it is saved, then in forms for programs that don't know its class.
 HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
@@ -289,11 +297,12 @@ HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject**
 
 HRESULT OleQueryCreateFromData(IDataObject* data, int32_t link) {
   if (!data) return S_FALSE;
-  const bool has_object = offers(data, link ? link_type : object_type);
-  return has_object || only_file(data) ? S_OK : S_FALSE;
+  if (offers(data, link ? link_type : object_type)) return S_OK;
+  if (only_file(data)) return S_OK;
+  return S_FALSE;
 }
 
-// An object that was copied is preferred to a file that was.
+// Makes an object, or a link to one, of what was copied: an object, else a file.
 HRESULT OleCreateFromData(IDataObject* data, int32_t link, IOleClientSite* site, IOleObject** out) {
   if (!data || !out) return E_POINTER;
   *out = nullptr;

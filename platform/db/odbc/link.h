@@ -1,4 +1,4 @@
-// The handles of the ODBC driver manager, and those of its calls that carry texts.
+// Connections by ODBC. This has the handles of the driver manager, and those of its functions that take or give texts.
 #pragma once
 #include <sql.h>
 #include <sqlext.h>
@@ -29,15 +29,15 @@ class OdbcHandle {
   SQLHANDLE handle_ = nullptr;
 };
 
-// One of the things that a driver has to say about a call.
+// A driver can report several errors and warnings about one call. This is one of them.
 struct Diagnostic {
   std::u16string state;
   std::u16string text;
   SQLINTEGER code = 0;
 };
 
-// A link to a server. Texts cross it as UTF-16 or, when it is narrow, as UTF-8. That is decided before it connects:
-// the driver manager sends the narrow calls of a wide link through a conversion of its own, which loses letters.
+// A connection to a server. Texts are sent as UTF-16 or, if the connection is narrow, as UTF-8. That is decided before
+// it connects, and all calls keep to it: the driver manager would convert the texts of others itself, and lose letters.
 class Link {
  public:
   explicit Link(bool narrow);
@@ -46,7 +46,7 @@ class Link {
   bool narrow() const { return narrow_; }
 
   bool connect(std::u16string_view text);
-  bool knows_source(std::u16string_view name) const;  // whether the machine or its user has set up a data source of it
+  bool knows_source(std::u16string_view name) const;  // whether a data source of that name was set up here
   SQLUINTEGER info(SQLUSMALLINT what) const;
   std::u16string info_text(SQLUSMALLINT what) const;
   bool diagnostic(SQLSMALLINT kind, SQLHANDLE handle, int number, Diagnostic& found) const;

@@ -17,7 +17,8 @@ const std::vector<TypeEntry> sqlite_types = {
     {u"time", 8, Type::time, false, false},         {u"text", 14, Type::long_text, false, false},
     {u"blob", 15, Type::blob, false, false},        {u"boolean", 16, Type::boolean, false, false}};
 
-// Other people's names for the same types, found anywhere in the declared one.
+// Names that other databases have for these types. The first of them that is a part of the declared name counts, so
+// "int8" is in front of "int".
 constexpr std::pair<std::u16string_view, Type> synonyms[] = {
     {u"big", Type::int64},      {u"int8", Type::int64},     {u"int", Type::integer},        {u"bool", Type::boolean},
     {u"clob", Type::long_text}, {u"text", Type::long_text}, {u"char", Type::text},          {u"blob", Type::blob},
@@ -25,15 +26,19 @@ constexpr std::pair<std::u16string_view, Type> synonyms[] = {
     {u"num", Type::decimal},    {u"money", Type::decimal},  {u"timestamp", Type::datetime}, {u"date", Type::date},
     {u"time", Type::time}};
 
-// The database misreads the last bit of a few numbers, but calculates exactly with powers of two.
+// Writes a number as a calculation. The database misreads the last bit of a few numbers with a fraction, but it reads
+// whole numbers and calculates with powers of two exactly. Every double is a whole number of 53 bits times such a
+// power.
 std::u16string exact_text(double value) {
+  constexpr int bits = 53;
+  constexpr int largest_power = 62;  // that a whole number of the database can hold; larger ones are several factors
   int exponent = 0;
-  const auto digits = int64_t(std::ldexp(std::frexp(value, &exponent), 53));
-  std::u16string text = u"(cast(" + longlong_text(digits) + u" as real)";
-  exponent -= 53;
+  const auto whole = int64_t(std::ldexp(std::frexp(value, &exponent), bits));
+  std::u16string text = u"(cast(" + longlong_text(whole) + u" as real)";
+  exponent -= bits;
   const char16_t* const sign = exponent < 0 ? u" / " : u" * ";
-  for (int left = std::abs(exponent); left > 0; left -= 62) {
-    text += sign + longlong_text(int64_t(1) << std::min(left, 62));
+  for (int left = std::abs(exponent); left > 0; left -= largest_power) {
+    text += sign + longlong_text(int64_t(1) << std::min(left, largest_power));
   }
   return text + u")";
 }
@@ -47,7 +52,8 @@ std::u16string_view schema_of(const TableName& table) {
 
 // ---- Values
 
-// Up to 15 digits a floating number gives back exactly what was written. Beyond that it is tried.
+// The whole or floating number that the database can keep in place of a decimal; nothing if digits would be lost. A
+// floating number is exact for up to 15 digits. With more digits some still are, so that is tried.
 std::optional<Value> as_number(const Decimal& value, bool is_divided) {
   const bool few_digits = value.digits() < 1'000'000'000'000'000;
   if (few_digits && (is_divided || value.places() > 0)) return dec_to_double(value);
@@ -96,7 +102,7 @@ Type type_of_declaration(std::u16string_view declared) {
   return is_one_bit ? Type::boolean : Type::none;  // several bits are a text of 0 and 1
 }
 
-// "decimal(10, 2)" says kind, length and scale.
+// Takes a column's type, length and scale from its declaration, such as "decimal(10, 2)".
 void take_declaration(std::u16string_view declared, Column& column) {
   column.type_name = declared.substr(0, declared.find(u'('));
   while (column.type_name.ends_with(u' ')) column.type_name.pop_back();
@@ -113,7 +119,8 @@ void take_declaration(std::u16string_view declared, Column& column) {
   if (tokens.next(token)) column.scale = int32_t(parse_longlong(token.text));
 }
 
-// The wanted schema goes before the main one, and that before temporary tables.
+// Finds a table by its name. If several schemas have one, the wanted schema comes first, then the main one, then that
+// of temporary tables.
 std::optional<TableName> find_table(Connection& connection, const TableName& name) {
   StatementPtr found;
   connection.execute(u"select schema, name from pragma_table_list where lower(name) = lower(?) "
@@ -168,7 +175,8 @@ bool key_columns(Connection& connection, const TableName& table, std::vector<std
   return true;
 }
 
-// Triggers and calculated columns do, also triggers that only this connection has.
+// Whether the table can change what is written to it: by a trigger, perhaps one that only this connection has, or by
+// calculated columns.
 bool rewrites_rows(Connection& connection, const TableName& table) {
   const std::u16string schema(schema_of(table));
   const Value values[] = {table.name, table.name, table.name, schema};

@@ -1,4 +1,5 @@
-// What holds for SQLite however it is reached, by its own library or its ODBC driver: numbers, types, the catalog.
+// How SQLite keeps numbers, names types and describes tables. All of this is the same whether it is reached by its own
+// library or by its ODBC driver.
 #pragma once
 #include "platform/db/driver.h"
 

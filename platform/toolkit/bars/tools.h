@@ -10,6 +10,7 @@ struct ToolGroup;
 // The values of the enumeration toolbaralignment.
 enum class Alignment : uint8_t { left, top, right, bottom, floating };
 constexpr bool is_upright(Alignment edge) { return edge == Alignment::left || edge == Alignment::right; }
+// The side of the frame at which such a bar lies. A floating one counts as one at the right.
 constexpr look::Direction direction_of(Alignment edge) {
   switch (edge) {
     case Alignment::left: return look::Direction::left;
@@ -24,14 +25,14 @@ struct ToolItem {
   enum Kind : uint8_t {
     button,
     drop_down,  // shows one of its choices, and offers all of them in a grid
-    palette,    // the same, but it stays down when one is chosen
+    palette,    // a drop-down that stays down when a choice is made
     color,      // offers the colour well
     control     // a widget, which is a child of the frame; in an upright bar a button stands in for it
   };
 
   Kind kind = button;
   uint16_t command = 0;
-  std::u16string text;  // "label,tip", or one text for both
+  std::u16string text;  // "label,tip"; without a comma the text is both
   draw::ImageRef picture;
   draw::ImageRef down_picture;
   bool visible = true;
@@ -41,10 +42,11 @@ struct ToolItem {
   uint16_t order = 0;
   uint16_t space = 0;  // separators in front of it
 
-  // A menu item that it stands for: the way there from the root of the menu.
+  // From the root of the menu to the menu item for which this one stands, if any.
   std::vector<Ref<MenuItem>> path;
   std::function<void(const ToolItem&)> changed;  // a person has changed `down` or `current`. It must run no script
-  // A host's own item: called for a click or a choice, in place of the command, when the thread takes its next message.
+  // Only items that belong to a host have this function. It is called for a click or a choice, in place of the command,
+  // when the thread takes its next message.
   std::function<void(const ToolItem&)> chosen;
 
   std::weak_ptr<ToolItem> offered_by;  // a choice is in the group of its drop-down, but not in the bar
@@ -58,7 +60,7 @@ struct ToolItem {
 
   bool drops() const { return kind == drop_down || kind == palette || kind == color; }
   bool in_bar() const { return visible && offered_by.expired(); }
-  const ToolItem& face() const { return current ? *current : *this; }
+  const ToolItem& face() const { return current ? *current : *this; }  // whose picture and text are shown
   std::u16string_view label() const { return std::u16string_view(text).substr(0, text.find(u',')); }
   std::u16string_view tip() const { return std::u16string_view(text).substr(text.find(u',') + 1); }
 };
@@ -95,7 +97,7 @@ struct ToolGroup {
   std::vector<Ref<ToolItem>> choices_of(const ToolItem& drop_down) const;
 };
 
-// In pixels. As they are here they hold for bars without texts.
+// Sizes in pixels. The values here are those of bars without texts.
 struct ToolMetrics {
   static constexpr int32_t drop_width = 12;
   static constexpr int32_t picture_side = 16;
@@ -112,7 +114,7 @@ struct ToolMetrics {
   int32_t width_of(const ToolItem&) const;  // in a lying row
 };
 
-bool tell_host(const Ref<ToolItem>&);  // false: it is no host's
+bool tell_host(const Ref<ToolItem>&);  // that the item was chosen. False: it doesn't belong to a host
 
 // `state` has the look's `hot`, and `pressed` for a pressed drop part.
 void paint_tool(Canvas&, const ToolItem&, Rect, const ToolMetrics&, unsigned state);

@@ -7,17 +7,16 @@
 
 namespace kx::ui {
 
-// A drag that began in this thread. While the pointer is over our windows the toolkit can do all of it. From the first
-// movement on it leaves it to the desktop, if there is one: only that knows the windows of others, and what lies on
-// top.
+// A drag that began in this thread. The toolkit can only do it within our own windows. So from the first movement on
+// the desktop does it, if there is one: that knows the windows of other programs, too, and which of all lies on top.
 struct Outgoing {
   Cargo cargo;
   std::vector<display::Clip> forms;
-  bool at_desktop = false;
-  bool over = false;
+  bool at_desktop = false;  // the desktop does it
+  bool over = false;        // it has ended, by a drop or otherwise
   bool dropped = false;
-  Modifiers keys;  // as they were when it was dropped
-  std::optional<Drop> outcome;
+  Modifiers keys;               // as they were when it was dropped
+  std::optional<Drop> outcome;  // nothing: the person has cancelled it
 };
 
 namespace {
@@ -27,7 +26,7 @@ constexpr int32_t hesitation = 3;  // pixels: a press that hardly moves
 
 DropTarget* target_of(const Ref<Filter>& filter) { return dynamic_cast<DropTarget*>(filter.get()); }
 
-// The innermost one around a point that takes the cargo.
+// The innermost control around a point that takes the cargo.
 Ref<Filter> filter_at(Widget& window, Point on_screen, const Cargo& cargo) {
   if (!window.enabled()) return nullptr;
   for (Ref<Widget> w = Inside::descendant_at(window, on_screen, false); w; w = w->parent()) {
@@ -45,7 +44,7 @@ Drop asked_for(uint32_t modifiers) {
   return Drop::copy;
 }
 
-// What another program drags here. `types` has one a line.
+// What another program drags here. Each line of `types` is a form that it offers.
 Cargo foreign_cargo(const std::string& types) {
   Cargo cargo;
   std::istringstream lines(types);
@@ -58,7 +57,7 @@ Cargo foreign_cargo(const std::string& types) {
   return cargo;
 }
 
-// The bytes are there already, so reading costs nothing.
+// What is dragged away from a control of ours.
 Cargo own_cargo(Widget& source, const std::vector<display::Clip>& forms) {
   Cargo cargo{.source = source.filter()};
   for (const display::Clip& form : forms) cargo.types.push_back(form.type);
@@ -135,8 +134,8 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
   if (over && display) display->welcome(drop_effect);
 }
 
-// The desktop's word counts only where none of our own widgets has taken the drop. Below 0, the person has cancelled
-// it.
+// The desktop tells how a drag has ended: a Drop, or less than 0 if the person has cancelled it. If one of our own
+// widgets has taken the drop, that widget has told so already, which counts more.
 void Desktop::State::drag_ended(int32_t outcome) {
   if (!outgoing) return;
   outgoing->over = true;
@@ -163,7 +162,8 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
   // Until the button is up, all input belongs to the drag.
   const auto watcher = desktop().watch_input([&, start = s.pointer](Widget&, const Message& m) {
     if (drag.over) return false;
-    if (drag.at_desktop && m.message != WM_LBUTTONUP) return true;  // this would mean that it hasn't taken the drag
+    // The desktop keeps the release of the button to itself. If that comes here, it hasn't taken the drag.
+    if (drag.at_desktop && m.message != WM_LBUTTONUP) return true;
     const Point way = s.pointer - start;
     const bool moved = m.message == WM_MOUSEMOVE && std::max(std::abs(way.x), std::abs(way.y)) > hesitation;
     drag.keys = desktop().modifiers();

@@ -1,5 +1,5 @@
-// What the display reports, on its way to the widgets. An event becomes a message only when its turn has come, since
-// those before it may have moved the focus or opened a window.
+// Turns what the display reports into messages for widgets. Each event waits until its turn has come: those before it
+// may move the focus or open a window, so nobody knows earlier whom it is for.
 #include "platform/text/text.h"
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/frames/window.h"
@@ -21,7 +21,8 @@ using display::Event;
 constexpr uint32_t focus_patience = 500;  // milliseconds for which we wait for the window that we have activated
 constexpr uint32_t focus_gap = 60;        // between leaving one of our windows and entering the next
 
-// A script may object to a new state, which then is taken back.
+// The desktop has given the window another state or place. A script may object to a new state; then the window is shown
+// as before.
 void configure(Window& window, Window::State wanted, Rect content) {
   if (wanted == window.state() || window.agrees_to(wanted)) return window.configured(wanted, content);
   if (window.ended()) return;
@@ -35,7 +36,8 @@ void stop_focus_timer() {
   s.focus_out_timer = 0;
 }
 
-// Reports of what we did ourselves come late, and must not undo what has happened since.
+// Whether a report of the focus only tells what we have done ourselves. Such reports come late, and must not undo what
+// has happened since.
 bool is_echo(const Event& event) {
   Desktop::State& s = state();
   if (s.to_activate) return true;
@@ -46,7 +48,7 @@ bool is_echo(const Event& event) {
   return false;
 }
 
-// A disabled window passes the focus on to the one that it waits for.
+// A window of ours has got the focus. A disabled one passes it on to the window for which it waits.
 void focus_in(const Ref<Widget>& window) {
   stop_focus_timer();
   const Ref<Widget> usable = usable_window(window);
@@ -54,7 +56,8 @@ void focus_in(const Ref<Widget>& window) {
   else if (usable) desktop().activate(*usable);
 }
 
-// Only when none of our windows is entered soon has the person left the application.
+// A window of ours has lost the focus. The person has only left the application if no other window of ours gets it
+// soon.
 void focus_out() {
   stop_focus_timer();
   state().focus_out_timer = state().queue->set_timer(0, 0, focus_gap, [](uint32_t, uint32_t, uint32_t) {
@@ -64,7 +67,7 @@ void focus_out() {
   });
 }
 
-// Windows that wait for others are asked too. The first that refuses settles it.
+// Whether all windows agree that the application ends. Windows that wait for others are asked, too.
 bool agree_to_end(bool logout) {
   for (const Ref<Widget>& window : desktop().windows()) {
     if (window->ended()) continue;
@@ -78,13 +81,13 @@ void answer_end(display::Display::Farewell answer) {
   if (state().display) state().display->answer_end(answer);
 }
 
-// The application may have its own way to end. Whatever it leaves open is closed.
+// Ends the application in its own way, if it has one, and closes all windows that are open afterwards.
 void end_all(bool logout) {
   if (const auto end = desktop().end_applications) end(logout);
   for (const Ref<Widget>& window : desktop().windows()) window->end();
 }
 
-// Nobody can answer a question any more.
+// The display is gone. Dialogs count as cancelled, since nobody can answer them any more, and the application ends.
 void lose_display() {
   Desktop::State& s = state();
   s.display.reset();
@@ -92,7 +95,7 @@ void lose_display() {
   end_all(true);
 }
 
-// Windows hear of it, and tell their controls.
+// The desktop's settings have changed, such as its colours. Windows hear of that, and tell their controls.
 void settings_changed() {
   Desktop::State& s = state();
   if (!s.display) return;
@@ -107,7 +110,8 @@ void settings_changed() {
 
 }  // namespace
 
-// The desktop may leave the keyboard to another application. Then no window of ours goes on looking as if it had it.
+// We have asked for the keyboard for a window. The desktop may leave it to another application; then none of our
+// windows may go on looking as if it had the keyboard.
 void Desktop::State::await_focus(uint32_t window) {
   constexpr uint32_t refusal = 2000;  // milliseconds, since a busy desktop takes its time
   awaited_focus = window;
@@ -140,8 +144,8 @@ void Desktop::State::Inbox::put(Event event) {
   queue->wake();
 }
 
-// What an event means is found out only when it is removed. Who just looks learns that there is one, and an event that
-// means nothing to a widget is an empty message.
+// The next message from the display. What an event means is found out only when it is removed; whoever just looks gets
+// an empty message, which tells that there is one. An event that means nothing to a widget stays an empty message.
 bool Desktop::State::next_input(Message& message, bool remove) {
   if (!characters.empty()) {
     message = characters.front();
@@ -185,7 +189,7 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
   return message;
 }
 
-// All that isn't input: first what concerns the whole application, then what a visible window is needed for.
+// Handles all events that aren't input: first those for the whole application, then those that need a visible window.
 void Desktop::State::handle(const Event& event) {
   const Ref<Widget> window = Widget::find(event.window);
   const Ref<Widget> typist = key_target();
@@ -241,7 +245,7 @@ void Desktop::State::handle(const Event& event) {
   }
 }
 
-// True: the input must not reach its widget.
+// Shows input to all who watch it. True if one of them has taken it, so that it must not reach its widget.
 bool Desktop::State::watched(Widget& target, const Message& message) {
   for (const auto& entry : std::vector(watchers)) {
     const Ref<Watcher> watcher = entry.lock();

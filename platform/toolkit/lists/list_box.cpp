@@ -15,7 +15,7 @@ constexpr int32_t picture_gap = 2;
 constexpr uint32_t drag_timer = 1;
 constexpr uint32_t drag_interval = 60;  // milliseconds
 
-// The next item that fits, going on at the beginning after the last one.
+// The next item behind `after` that fits. After the last one the search goes on at the beginning.
 template <class Items, class Test>
 int32_t find_round(const Items& items, int32_t after, const Test& fits) {
   const int32_t found = items.find(after + 1, fits);
@@ -33,7 +33,7 @@ ListBox::ListBox() {
 
 // ---- Settings
 
-// The selected item stays selected, wherever it goes.
+// Sorts the items, once, and keeps them sorted as others are added. The selected item stays selected, wherever it goes.
 void ListBox::set_sorted(bool on) {
   const bool was_sorted = sorted_;
   sorted_ = on;
@@ -50,7 +50,8 @@ void ListBox::set_sorted(bool on) {
   invalidate();
 }
 
-// From one selected item to several or back, only the first stays selected.
+// When a list for one selected item becomes one for several, or the other way round, only the first selected item stays
+// selected.
 void ListBox::set_selection_mode(Selection mode) {
   if (mode == mode_) return;
   const bool both_take_several = mode != Selection::single && mode_ != Selection::single;
@@ -87,7 +88,7 @@ int32_t ListBox::add(std::u16string_view text, int16_t picture) {
   return insert(items_.place(comes_after), text, picture);
 }
 
-// The items behind it move on, and with them the selection.
+// Inserts an item. The items behind it move on, and if one of them is selected it stays so.
 int32_t ListBox::insert(int32_t index, std::u16string_view text, int16_t picture) {
   if (index < 0 || index > count()) return -1;
   items_.insert(index, {std::u16string(text), picture});
@@ -99,7 +100,7 @@ int32_t ListBox::insert(int32_t index, std::u16string_view text, int16_t picture
   return index;
 }
 
-// The selection doesn't pass to another item.
+// Removes an item. If it was selected, no other item is selected in its place.
 bool ListBox::remove(int32_t index) {
   if (!has(index)) return false;
   const Item gone = items_.remove(index);
@@ -137,7 +138,7 @@ int32_t ListBox::find_exact(std::u16string_view text, int32_t after) const {
 
 // ---- Selection
 
-// By a program, so nobody is told.
+// For programs, so the listener isn't told. What a person does goes through go_to().
 bool ListBox::set_current(int32_t index) {
   if (index != -1 && !has(index)) return false;
   select_all(false);
@@ -232,7 +233,8 @@ void ListBox::measure_all() {
   items_.each([&](const Item& it) { ++widths_[width_of(it.text)]; });
 }
 
-// Measured when somebody first asks, and kept up to date from then on.
+// The width that the widest item needs. All items are measured when somebody first asks for this; from then on each new
+// one is.
 int32_t ListBox::widest() {
   if (!ruler_ || ruler_->font() != font()) measure_all();
   if (widths_.empty()) return 0;
@@ -244,7 +246,8 @@ int32_t ListBox::hidden_across() const {
   return range.from_start(range.position, right_to_left());
 }
 
-// Each bar that comes takes room from the other axis, and calls this again.
+// Tells the scroll bars how much there is to scroll. A bar that appears takes room from the other one's axis; then this
+// is called again.
 void ListBox::set_ranges() {
   int32_t page = 1;
   if (count()) page = std::max(client().height / row_height(), 1);
@@ -401,14 +404,14 @@ int32_t ListBox::key_target(Key key, int32_t from) const {
   }
 }
 
-// -1: no item begins with what has been typed.
+// The item to which a typed letter leads: the next one that begins with all that has been typed. -1: there is none.
 int32_t ListBox::typed_target(char16_t c, int32_t from) {
   if (!type_ahead_.takes(c)) return -1;
   const TypeAhead::Search search = type_ahead_.type(c, from);
   return find(search.prefix, search.after);
 }
 
-// Moves the current item, with what that means to the selection.
+// A person goes to another item. Which items are selected then depends on the mode and on the keys that are held.
 void ListBox::go_to(int32_t index, Modifiers with) {
   const bool adds = with.shift || with.control;
   const bool selects_only_it = mode_ == Selection::single || (mode_ == Selection::extended && !adds);
@@ -430,7 +433,8 @@ void ListBox::go_to(int32_t index, Modifiers with) {
   invalidate(client());
 }
 
-// By the mouse or the space bar. Where a press switches one item, it does so after going there.
+// A person presses an item, with the mouse or the space bar. In some modes a press selects the item or takes it out of
+// the selection again, and leaves all others as they are.
 void ListBox::press(int32_t index, Modifiers with) {
   type_ahead_.end();
   go_to(index, with);
@@ -440,7 +444,8 @@ void ListBox::press(int32_t index, Modifiers with) {
   anchor_ = index;
 }
 
-// Sideways the list scrolls, if it can. Other keys move through the items or select them.
+// The arrows to the left and right scroll the list, if it is too wide. Other keys move through the items or select
+// them.
 bool ListBox::on_key(Key key) {
   const bool sideways = key.code == key_left || key.code == key_right;
   if (sideways && !key.with.alt && scroll(Axis::horizontal).last()) {
@@ -476,7 +481,8 @@ void ListBox::on_character(char16_t c) {
   tell(selection_changed);
 }
 
-// Above and below the list the selection goes on by one row at a time.
+// The mouse has moved with its button held, and the selection follows it. While the mouse is above or below the list, a
+// timer goes on by one row at a time.
 void ListBox::follow(Point at) {
   pressed_ = at;
   const int32_t page = scroll(Axis::vertical).page;

@@ -1,4 +1,5 @@
-// The items of a long list. They lie in short runs, so that putting one in the middle of 100,000 moves only a few.
+// The items of a long list. They lie in many short vectors, the runs, so that an item can be inserted among 100,000
+// others while only those of its run have to move.
 #pragma once
 #include <algorithm>
 #include <cstdint>
@@ -21,8 +22,9 @@ class Sequence {
   T& operator[](int32_t index) { return const_cast<T&>(static_cast<const Sequence&>(*this)[index]); }
 
   void insert(int32_t index, T item) {
+    // At the end of a full list a new run begins. So a list to which items are only appended has full runs, not halves
+    // of runs that were split.
     const bool at_end = index == size_;
-    // A list that is filled from the front gets full runs, not halves.
     if (runs_.empty() || (at_end && runs_.back().size() >= longest)) {
       runs_.emplace_back();
       starts_.push_back(size_);
@@ -33,7 +35,7 @@ class Sequence {
     if (runs_[run].size() > longest) split(run);
   }
 
-  // A run that has become empty goes, too.
+  // Takes an item out. If its run has become empty, that is removed, too.
   T remove(int32_t index) {
     const size_t run = run_of(index);
     const auto place = runs_[run].begin() + (index - starts_[run]);
@@ -47,7 +49,7 @@ class Sequence {
     return item;
   }
 
-  // Leaves it empty.
+  // Takes all items out.
   std::vector<T> take_all() {
     std::vector<T> all;
     all.reserve(size_t(size_));
@@ -62,7 +64,7 @@ class Sequence {
       for (T& item : run) visit(item);
   }
 
-  // The first from `start` on that fits, or -1.
+  // The index of the first item from `start` on that fits, or -1.
   template <class Test>
   int32_t find(int32_t start, const Test& fits) const {
     if (!has(start)) return -1;
@@ -77,7 +79,7 @@ class Sequence {
     return -1;
   }
 
-  // Where a new one belongs among sorted items: before the first that comes after it.
+  // The index at which a new item belongs, if all are sorted: in front of the first one that comes after it.
   template <class Test>
   int32_t place(const Test& comes_after) const {
     const auto before = [&](const T& item) { return !comes_after(item); };
@@ -92,7 +94,7 @@ class Sequence {
 
   size_t run_of(int32_t index) const { return size_t(std::ranges::upper_bound(starts_, index) - starts_.begin()) - 1; }
 
-  // After items have come into a run or left it.
+  // Counts items that have come into a run or left it. The runs behind begin later or earlier from then on.
   void shift(size_t run, int32_t by) {
     for (int32_t& start : std::span(starts_).subspan(run + 1)) start += by;
     size_ += by;
@@ -109,7 +111,7 @@ class Sequence {
   }
 
   std::vector<std::vector<T>> runs_;  // none is empty
-  std::vector<int32_t> starts_;       // the index of each one's first item
+  std::vector<int32_t> starts_;       // by run: the index of its first item
   int32_t size_ = 0;
 };
 

@@ -1,16 +1,16 @@
-// A person's way through a menu, from opening it to choosing an item or giving up. It waits in no loop of its own: the
-// first view has the keys and the mouse, and hands them on to here.
+// Follows a person through a menu, from opening it to choosing an item or giving up. There is no loop that waits for
+// that: the first view gets all keys and the mouse, and passes them on to the tracker.
 #pragma once
 #include "platform/toolkit/menus/menu_view.h"
 
 namespace kx::ui {
 
-// Lives as long as any view refers to it, which each does while it is open.
+// Each open view of the menu refers to its tracker, which lives as long as one of them.
 class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
  public:
   MenuTracker(Widget& owner, MenuDone done) : owner_(owner.ref()), done_(std::move(done)) {}
 
-  // Beginning sends WM_INITMENU, whose script may end it all.
+  // Both first send WM_INITMENU, whose script may end the menu again.
   void begin_in_bar(Ref<MenuView>);
   void begin_with_popup(const Ref<MenuItem>&, Point on_screen);
   void cancel() { finish(nullptr); }
@@ -25,7 +25,8 @@ class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
   void view_ended(const MenuView&);
 
  private:
-  // Nearly every step runs a script, so they take the number of a level, and look first whether it is still open.
+  // Nearly all of these run scripts, which may close views. So they name a view by its level, and look first whether
+  // that is still open.
   void take_input();
   void hold_mouse();
   size_t level_of(const MenuView&) const;
@@ -51,11 +52,11 @@ class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
   std::vector<Ref<MenuView>> levels_;  // the bar or the first popup, then each popup that is open
   Point last_pointer_;
   Point first_pointer_;
-  bool armed_ = false;  // releasing a button chooses: not so while the pointer rests where the menu came up
+  bool armed_ = false;  // releasing the button chooses an item; not before the pointer has left where the menu came up
   bool pressed_outside_ = false;
   bool finished_ = false;
   uint8_t last_key_ = 0;
-  std::optional<size_t> waiting_level_;  // where the pointer has come to another item, whose popup is due
+  std::optional<size_t> waiting_level_;  // there the pointer has come to another item, whose popup opens after a moment
 };
 
 // A widget that shows a menu and gives its input to the tracker.

@@ -1,5 +1,6 @@
-// Calls that aren't plain: the first one of a routine, arguments to be compared, natives, foreign objects. And how a
-// routine returns when that isn't simple.
+// The interpreter's loop makes most calls by itself. Here are all others: the first call of each routine, calls whose
+// arguments have to be converted, and those of natives, of other functions that aren't scripts, and of objects that
+// live elsewhere. And here a routine returns when more is to be done than the loop does. All of it is measured.
 #include "runtime/engine/calls/from_scripts.h"
 
 #include <map>
@@ -29,11 +30,11 @@
 namespace kx {
 namespace {
 
-std::recursive_mutex decoding;  // for whoever decodes or fills in targets, which all sessions share
+std::recursive_mutex decoding;  // guards decoded routines and the tables of targets, which all sessions share
 
 // ---- Who implements a slot
 
-// What a call of the slot runs. Without a prototype when the class has no such slot.
+// What a call of a slot runs. There is no prototype if the class has no such slot.
 struct Implementation {
   OB_GROUP_DATA* group = nullptr;
   OB_CLASS_ENTRY* type = nullptr;
@@ -45,7 +46,7 @@ struct Implementation {
   uint16_t routine_index = 0xFFFF;
 };
 
-// A session that runs machine code may have a function in place of the script.
+// Finds what a call of the target runs: p-code, or a function of a module that stands in its place.
 Implementation find_implementation(ObThis* s, const CallTarget& target) {
   const OB_RUNTIME_CLASS& type = *target.type;
   const uint16_t slot = uint16_t(&target - type.targets.data());
@@ -127,7 +128,8 @@ int32_t damaged(ObThis* s, const Implementation& from, const BadCode& error) {
 
 // ---- Arguments
 
-// An error unless the argument can lie where the routine finds its parameter; numbers are converted.
+// Makes an argument fit the parameter, in whose place it lies: numbers are converted. Answers the number of an error,
+// or 0.
 uint32_t match_argument(ObThis* s, const OBDATA& declared, Slot& argument) {
   OBDATA& value = argument.node;
   if (declared.is_reference() != value.is_reference()) return err_reference_argument;
@@ -158,7 +160,7 @@ bool match_arguments(ObThis* s, const DecodedRoutine& routine, Slot* slot0, uint
   for (uint32_t k = 0; k < count; ++k) drop_temporary(s, first[k], true);
 }
 
-// A routine takes for granted that its object has the fields of its class.
+// Whether the object is of that class or descends from it. Code relies on the fields of its class without looking.
 bool is_own_object(const OB_OBJECT_BASE* object, const OB_CLASS_ENTRY* owner) {
   if (!object || !object->type->shared) return true;
   const OB_RUNTIME_CLASS* type = object->type->shared;
@@ -166,7 +168,8 @@ bool is_own_object(const OB_OBJECT_BASE* object, const OB_CLASS_ENTRY* owner) {
   return type;
 }
 
-// False after an error: the caller, who goes on at `next`, would take the result for a number.
+// Checks the result for the caller, who goes on at `next`. False after an error: he takes it for a number without
+// looking, and it is none.
 [[gnu::always_inline]] inline bool result_fits(ObThis* s, const Frame& caller, const Ins* next, Slot& result) {
   if (!owns_something(result.node) || !caller.routine) return true;
   if (!caller.routine->code_of(next).where(next - 1).wants_number) return true;
@@ -190,7 +193,8 @@ void trace_call(ObThis* s, std::u16string_view label, const Implementation& from
   if (s->debug_trace.on(30)) ot_dbg_funccall(s, label, *from.group, *from.type, *from.prototype);
 }
 
-// Behind a function that isn't a script. Its arguments have been released.
+// Ends the call of a function that isn't a script, when its arguments have been released: puts the result into slot 0,
+// or raises an error.
 CallResult leave_other_kind(ObThis* s, OB_OBJECT_BASE* object, Slot* slot0, bool done, Slot& result) {
   if (done && !is_largest(result.node)) [[likely]] {
     replace_object(s, object, slot0, result);
@@ -285,7 +289,7 @@ bool run_declared_native(ObThis* s, CallTarget& target, const Implementation& fr
   return rt_call_native_method(s, native, object, arguments, count, result);
 }
 
-// Functions that aren't p-code. The arguments are released here.
+// Calls a function that isn't p-code, and releases its arguments.
 CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& from, OB_OBJECT_BASE* object,
                           Slot* slot0, uint32_t count) {
   std::optional<TraceSpan> traced;
@@ -334,7 +338,7 @@ CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& f
   return leave_other_kind(s, object, slot0, done, result);
 }
 
-// Objects that live elsewhere run their own functions.
+// Calls a function of an object that lives elsewhere, which knows itself how to run it.
 CallResult call_foreign(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Slot* slot0, uint32_t count) {
   std::vector<OBDATA> arguments;
   for (uint32_t k = 0; k < count; ++k) arguments.push_back(node_borrowed(slot0[1 + k].node));
@@ -346,7 +350,8 @@ CallResult call_foreign(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Slot* 
   return status >= 0 ? call_done : call_failed;
 }
 
-// An object that lives elsewhere, or one whose class has changed. `type` is the class whose version is to run.
+// Calls a function that has no place in the class's table: the object lives elsewhere, or its class has changed since
+// the call was compiled. `type` is the class whose version is to run.
 CallResult call_without_row(ObThis* s, const uint16_t* op, OB_OBJECT_BASE* object, SessionClass* type, Slot* slot0) {
   const uint32_t count = op[3];
   const std::optional<uint16_t> slot = referenced_slot(s, op, object, slot0 + 1);
@@ -563,7 +568,8 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   if (attention & attention_stop) return unwind(s, nullptr);
   if (attention) e.limit = nullptr;  // every call comes here while somebody watches
 
-  // A signature has room for a few arguments; of longer lists the p-code tells the length.
+  // The top bits of a signature tell how many arguments there are, up to most_counted. Of longer lists the p-code
+  // tells.
   const auto op = [&] { return caller.routine->words + caller.routine->code_of(call).where(call).pc; };
   const InsCode code = ins_code(call->label, ins_CALL);
   const bool global = code == ins_CALL_GLOBAL;

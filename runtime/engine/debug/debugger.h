@@ -21,15 +21,16 @@ struct RT_WATCHPOINT {
   int32_t id = 0;
 };
 
-// A place to stop at, or a stop. One without a class says that execution has left the outermost script.
+// A breakpoint; or a stop of which the debugger is told. A stop without a group and line says that execution has left
+// the outermost script.
 struct RT_BREAK {
   uint16_t group = no_group;
-  uint16_t type = 0;     // no_class: in any group
+  uint16_t type = 0;     // the class; no_class: any class of any group
   uint16_t routine = 0;  // in the class's list
   uint32_t line = 0;
   std::u16string condition;                   // an expression; one that can't be evaluated counts as true
-  uint32_t pass_count = 0;                    // stop at every so manieth hit
-  uint32_t hits = 0;                          // since the last such stop
+  uint32_t pass_count = 0;                    // 3: stop at every third hit; 0: at each
+  uint32_t hits = 0;                          // since the last stop here, for pass_count
   const RT_WATCHPOINT* watchpoint = nullptr;  // whose change caused the stop
   int32_t id = 0;
   ObThis* session = nullptr;
@@ -50,7 +51,7 @@ struct DebugCallbacks {
 
 void rt_start_debug(ObThis*, const DebugCallbacks&);
 void rt_stop_at_next_line(ObThis*);  // of whatever script runs next
-bool rt_stop_debug(ObThis*);         // a script that still runs is stopped. False without a debugger
+bool rt_stop_debug(ObThis*);         // halts a script that still runs. False without a debugger
 
 struct BreakRequest {
   OB_CLASS_HNDL type = 0;
@@ -58,9 +59,10 @@ struct BreakRequest {
   uint32_t line = 0;
   uint32_t pass_count = 0;
   std::u16string_view condition = {};
-  int32_t id = 0;  // 0: the next one; to be cleared: the first at that place
+  int32_t id = 0;  // 0: a new breakpoint gets the next number; of those at the place, the first is cleared
 };
-// The line moves to the one with code at or before it, else to the first. False without a debugger or such a routine.
+// Sets a breakpoint, or clears one. On a line without code it stands at the last line with code before that, else at
+// the routine's first one. False without a debugger or such a routine.
 bool rt_breakpoint(ObThis*, const BreakRequest&, bool set = true);
 bool rt_is_line_executable(ObThis*, OB_CLASS_HNDL type, uint16_t routine, uint32_t line);
 void rt_InitBreakpointsForRun(ObThis*);  // hits are counted anew
@@ -86,8 +88,8 @@ bool rt_set_pcode_to_line(ObThis*, uint32_t line);
 void rt_set_run_to_line(ObThis*, uint32_t line);                      // for the answer run_to_line
 OBDATA* rt_frame_variable(ObThis*, uint32_t depth, uint16_t number);  // null when there is none
 
-// Takes the innermost calls off, so that their caller counts as the running routine for variables, expressions and
-// places; and puts them back, as going on does. False when there weren't as many.
+// The first hides the innermost calls, so that their caller counts as the running routine for variables, expressions
+// and places. The second shows them again, which also happens when the script goes on. False when there are fewer.
 bool ob_dbg_pop_call_stack_ntimes(ObThis*, uint32_t count);
 bool ob_dbg_push_call_stack_ntimes(ObThis*, uint32_t count);
 std::optional<RT_BREAK> ob_get_current_stack_location(ObThis*);  // none when no script runs

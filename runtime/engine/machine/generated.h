@@ -21,10 +21,16 @@ struct Here {
   KX_INLINE operator const Ins*() const { return at; }
 };
 
-// What is left to do after an inline body. The last ones: to go where a call has led; to go on in the loop, there or
-// wherever something that has happened leads; to begin again, as the runtime's function; the same, and on in the loop;
-// to look up before the jump.
-enum Way { next, jump, called, stop, function, loop, look };
+// What is left to do after an inline body.
+enum Way {
+  next,      // the next instruction follows
+  jump,      // go to the instruction that this one names
+  called,    // a call has been made: go where it has led
+  stop,      // leave the generated code; the loop goes on there, or wherever something that has happened leads
+  function,  // do the instruction again from its beginning, by calling the runtime's function for it
+  loop,      // the same, but the loop goes on with the instructions behind it
+  look       // see to what wants attention, then jump
+};
 
 // An atomic load would make the C++ compiler forget what it knows about the frame.
 KX_INLINE bool has_attention(const EngineState& e) {
@@ -76,6 +82,9 @@ KX_ALL_INS(X)   // for AS
 #include "runtime/engine/instructions.inc"
 
 // ---- A routine is ROUTINE(name) { ENTRIES(...) ...  and a line for each instruction }
+//
+// DO is an instruction whose body stands in the routine, and BRANCH one that can also jump. For CALL and CALL_BRANCH the
+// runtime's function does the work. The routine ends with a RETURN or LAST. Instruction 12 has the label i12.
 
 // What release_simply does for one variable. Since that is empty afterwards, nothing has to be taken back when a later
 // one needs more.

@@ -1,6 +1,6 @@
-// A group that was just read gets what its stored form leaves out: tables of slots, live first values, run-time
-// classes. That leads into other groups and back, so those are only read meanwhile and wait for their turn: no class is
-// ever completed on top of a half-made one.
+// Completes groups that were just read: makes what their stored form leaves out, which are tables of slots, live first
+// values and run-time classes. For that the groups of ancestors are needed, which may need this one again. So groups
+// that are read meanwhile wait for their turn, and no class is ever completed on top of a half-made one.
 #include <algorithm>
 #include <list>
 #include <optional>
@@ -18,7 +18,7 @@ namespace {
 
 constexpr int deepest_group = 1000;  // damaged libraries can make circles
 
-// Everybody relies on the class that the group is named after.
+// Whether the group has the class that it is named after, and that class is whole. All who use a group rely on it.
 bool has_main_class(ObThis* s, OB_GROUP_DATA& group) {
   const ClassPlace main = ob_find_class(s, &group, ob_type_reference(group, group.group_name()));
   if (!main || main.group != &group) return false;
@@ -26,14 +26,14 @@ bool has_main_class(ObThis* s, OB_GROUP_DATA& group) {
   return main.entry->header.enclosing == no_class && ob_get_parent_class(s, main);
 }
 
-// Classes within classes of other files are found by name: their numbers may have changed. One that has gone, or isn't
-// there yet in an older library, is missed by the classes that descend from it, and otherwise only by a script that
-// uses it.
+// Finds the classes that the group uses within classes of other files, by their names, since their numbers may have
+// changed. Such a class may have gone, or an older library doesn't have it yet. That is an error if a class of this
+// group descends from it; otherwise a script that uses it will have the error.
 bool ob_group_resolve_inherited(ObThis* s, OB_GROUP_DATA& group) {
   std::unordered_set<uint16_t> ancestors;
   for (const auto& entry : group.types.classes)
     if (entry->descriptor.kind() == OB_TYPE_DESCRIPT::a_class) ancestors.insert(entry->header.ancestor);
-  bool all = true;
+  bool has_all_ancestors = true;
   for (const auto& entry : group.types.classes) {
     const OB_TYPE_DESCRIPT& inherited = entry->descriptor;
     if (!inherited.in_use() || inherited.kind() != OB_TYPE_DESCRIPT::inherited) continue;
@@ -42,16 +42,17 @@ bool ob_group_resolve_inherited(ObThis* s, OB_GROUP_DATA& group) {
     if (!is_ancestor) quiet.emplace(s);
     const bool found = ob_resolve_inherited_slot(s, group, *entry);
     if (found || !is_ancestor) continue;
-    all = false;
+    has_all_ancestors = false;
     const bool is_run = s->running || s->mode == SessionMode::deployed;  // the application of a program comes first
     if (is_run && !s->engine.pending_exception)
       rt_error(s, err_missing_ancestor_in, type_name(group, *entry), group.group_name());
   }
-  return all || !s->image_rebuild;
+  const bool may_lack_some = !s->image_rebuild;  // while a menu is edited
+  return has_all_ancestors || may_lack_some;
 }
 
-// What a class has stored of its ancestor counts while that is the one it was compiled with. A class within the group
-// may have lost its ancestor, as long as no application wants to run it.
+// Makes the class's slots and first values. What it has stored of its ancestor is used if the ancestor is still the one
+// with which it was compiled. A class may have lost its ancestor, as long as no application wants to run it.
 bool make_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
   const bool changed = type.group->outgrown || ob_is_ancestor_group_newer(s, type);
   const StoredTables stored = changed ? StoredTables::of_other_ancestor : ob_check_stored_tables(s, type, ancestor);
@@ -66,7 +67,7 @@ bool make_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) 
   return ob_build_instance_image(s, *type.group, type.id());
 }
 
-// A group keeps those in which its classes have ancestors, whatever becomes of them in this session.
+// A group holds the groups of its classes' ancestors, so that they stay in memory even if this session removes them.
 void keep_ancestors(ObThis* s, OB_GROUP_DATA& group) {
   for (const auto& entry : group.types.classes) {
     const OB_RUNTIME_CLASS* above = entry->runtime ? entry->runtime->parent : nullptr;
@@ -109,7 +110,8 @@ Completion::Member* Completion::find(const OB_GROUP_DATA* group) {
   return at == by_group_.end() ? nullptr : at->second;
 }
 
-// What can be told before any class is complete.
+// Adds a group that was just read. False, and the group is gone, if something is wrong with it that can be told before
+// any class is complete.
 bool Completion::add(OB_GROUP_DATA& group) {
   Member& member = members_.emplace_back(Member{s_->group_table[group.id].share});
   by_group_.emplace(&group, &member);
@@ -131,7 +133,8 @@ bool Completion::finish(Member& member, int depth) {
   member.state = in_work;
   OB_GROUP_DATA& group = *member.group;
   bool usable = true;
-  for (size_t i = 0; usable && i < group.types.classes.size(); ++i) {  // images can declare more
+  // No iterator: completing a class can declare further ones.
+  for (size_t i = 0; usable && i < group.types.classes.size(); ++i) {
     OB_CLASS_ENTRY* const entry = group.types.classes[i].get();
     if (entry->descriptor.in_use()) usable = finish({&group, entry}, depth);
   }
@@ -156,7 +159,7 @@ bool Completion::finish(const ClassPlace& type, int depth) {
   return ob_get_runtime_class(s_, type.group, type.id());
 }
 
-// Only what is wrong with the first group concerns the script that has asked for it.
+// The script has asked for the first group, so only that one's errors are raised.
 void Completion::run() {
   finish(members_.front(), 0);
   const QuietErrors quiet(s_);
@@ -169,7 +172,8 @@ bool Completion::is_sound(const OB_GROUP_DATA* group) {
   return over_ && (!member || member->state == done);
 }
 
-// What has failed, also for want of memory, leaves the session with all that descends from it.
+// Groups that have failed are removed from the session, with all that descend from them. This also happens when the
+// memory has run out in the middle of the work.
 Completion::~Completion() {
   s_->liblist->completion = nullptr;
   std::vector<OB_GROUP_DATA*> unusable;

@@ -19,27 +19,27 @@ constexpr KindExtension extensions[] = {
     {kind_function, u".fun"},    {kind_structure, u".str"}, {kind_user_object, u".udo"}, {kind_application, u".apl"},
     {kind_data_object, u".zqo"}, {kind_window, u".win"},    {kind_menu, u".men"},        {kind_proxy, u".xxy"}};
 
-// Entry names with that extension.
+// The names of the library's entries that have this extension.
 std::vector<std::u16string> entries_with(const std::u16string& library, std::u16string_view extension) {
   std::vector<std::u16string> names;
   try {
     for (const LibraryEntry& entry : Library(native_path(library)).entries())
       if (same_name(entry_extension(entry.name), extension)) names.emplace_back(entry.name);
   } catch (const LibraryError&) {
-    // A library that can't be read has none.
+    // A library that can't be read counts as empty.
   }
   return names;
 }
 
-// The names of the objects in these entries.
+// Cuts the extensions off, so that the names of the objects are left.
 std::vector<std::u16string> cut(std::vector<std::u16string> entries) {
   for (std::u16string& entry : entries) entry.resize(object_name(entry).size());
   return entries;
 }
 
 std::u16string_view extension_of(uint16_t kind) {
-  const auto at = std::ranges::find(extensions, kind, &KindExtension::kind);
-  return at == std::end(extensions) ? u".grp" : at->extension;
+  const auto found = std::ranges::find(extensions, kind, &KindExtension::kind);
+  return found == std::end(extensions) ? u".grp" : found->extension;
 }
 
 }  // namespace
@@ -59,7 +59,9 @@ std::u16string ob_get_qualified_name(std::u16string_view name, uint16_t kind) {
 std::u16string ob_src_entry_name(std::u16string_view entry) {
   const std::u16string_view extension = entry_extension(entry);
   std::u16string source(entry.substr(0, entry.size() - extension.size()));
-  return source.append(u".sr").append(extension.substr(std::min<size_t>(1, extension.size()), 1));
+  source += u".sr";
+  if (extension.size() > 1) source += extension[1];  // the letter behind the dot: ".win" becomes ".srw"
+  return source;
 }
 
 std::vector<std::u16string> ob_get_objnames_of_class_in_lib(ObThis*, uint16_t kind, std::u16string_view library) {

@@ -1,4 +1,4 @@
-// What libraries hold, told by the names of their entries: an object's name, a dot and the extension of its kind.
+// The entries of libraries and their names, which consist of an object's name and an extension that tells its kind.
 #pragma once
 #include <string>
 #include <string_view>
@@ -26,7 +26,8 @@ std::u16string ob_src_entry_name(std::u16string_view entry);                    
 std::u16string_view object_name(std::u16string_view entry);                     // "w_main"
 std::u16string_view entry_extension(std::u16string_view entry);                 // ".win"
 
-// Names of the objects of a kind, without extensions, in the listed libraries or in one. What can't be read has none.
+// The names of all objects of a kind, without extensions, in the listed libraries or in one. A library that can't be
+// read counts as empty.
 std::vector<std::u16string> ob_get_objnames_of_class(ObThis*, uint16_t kind);
 std::vector<std::u16string> ob_get_objnames_of_class_in_lib(ObThis*, uint16_t kind, std::u16string_view library);
 // The class that an entry is named after.

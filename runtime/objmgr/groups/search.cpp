@@ -1,5 +1,6 @@
-// Finding by name what the objects of an application declare for each other. An object's entry has its name, so only
-// entries of that name are loaded; the application's own group may declare anything.
+// Finds what the objects of an application declare for each other: types, global variables and global functions. They
+// are named like the library entry of their object, so only entries of that name are loaded. Only the application's own
+// group may declare things with other names.
 #include <algorithm>
 
 #include "runtime/classes/classes.h"
@@ -30,8 +31,10 @@ class Search {
   bool in_application(const LibraryNode& node);
   bool in_groups_made_here(const LibraryNode& node);
   bool in_entries(const LibraryNode& node);
+  // The kinds of entries that can declare what is sought. Global functions only have the first, ".fun".
   std::span<const std::u16string_view> extensions() const {
-    return std::span(searched).first(kind_ == GlobalSymbol::function ? 1 : std::size(searched));
+    const bool only_functions = kind_ == GlobalSymbol::function;
+    return std::span(searched).first(only_functions ? 1 : std::size(searched));
   }
 
   ObThis* const s_;
@@ -70,7 +73,8 @@ bool Search::in_entries(const LibraryNode& node) {
     entry.assign(name_).append(extension);
     if (!has_entry(s_, *node.library, entry)) continue;
     const OB_GROUP_DATA* group = open_entry(s_, *node.library, entry);
-    if (!group || in_group(group)) return true;
+    if (!group) return true;  // it can't be loaded, which ends the search
+    if (in_group(group)) return true;
   }
   return false;
 }
@@ -90,7 +94,8 @@ bool Search::among_own_groups() {
 
 bool Search::in_list() {
   if (!s_->liblist) return among_own_groups();
-  for (size_t i = 0; i < s_->liblist->nodes.size(); ++i) {  // groups from other libraries lengthen the list
+  // No iterator: loading a group can add its library to the list.
+  for (size_t i = 0; i < s_->liblist->nodes.size(); ++i) {
     const LibraryNode node = s_->liblist->nodes[i];
     if (node.kind != LibraryNode::found && in_node(node)) return true;
   }
@@ -99,7 +104,8 @@ bool Search::in_list() {
 
 GlobalDeclaration Search::result() const {
   if (!found_) return {};
-  return {group_->id, kind_ == GlobalSymbol::function ? found_->a : no_class, found_->b};
+  const uint16_t class_of_function = kind_ == GlobalSymbol::function ? found_->a : no_class;
+  return {group_->id, class_of_function, found_->b};
 }
 
 GlobalDeclaration find_in_list(ObThis* s, std::u16string_view name, GlobalSymbol::Kind kind) {

@@ -16,14 +16,14 @@ bool holds_no_objects(const OBDATA& array) {
   return array.is_array() && type < type_code_count && type != type_any;
 }
 
-// Flags and type, of which the type says whether there is anything to release.
+// Flags and type in one word, so that they can be compared at once.
 uint32_t kind_of(const OBDATA& n) {
   uint32_t kind;
   std::memcpy(&kind, &n.flags, sizeof kind);
   return kind;
 }
 
-// A value for another field. A text is shared.
+// Copies a value for another field. A text is shared.
 inline OBDATA own_copy(ObThis* s, OBDATA from) {
   if (!from.u || !held_by_pointer(from.type)) return from;
   if (from.mark == mark_borrowed && from.type != type_decimal) return from;  // a first value, which the class has
@@ -35,9 +35,9 @@ inline OBDATA own_copy(ObThis* s, OBDATA from) {
   return ot_own_value(s, from);
 }
 
-// Whether nobody notices when the first structure gets the second's fields: no object ends by that, and no read-only
-// parameter was lent the structure, which it keeps as it was. `let_go` counts objects, of which one may be there
-// several times.
+// Whether the first structure can get the fields of the second one without anybody noticing: no object may end by that,
+// and the structure mustn't be lent to a read-only parameter, which has to stay as it was. `let_go` counts the objects
+// that would lose a holder, since several fields may hold the same one.
 bool is_replaceable(const OB_OBJECT_BASE* to, const OB_OBJECT_BASE* from, int32_t& let_go) {
   if (!to || !from || to->type != from->type) return false;
   if (!to->type->silent || to->holder_count > 1) return false;

@@ -1,5 +1,5 @@
-// The loop of a session's thread: one request or one window message at a time, garbage between them. And sessions that
-// have a thread of their own.
+// The loop of a session's thread: it carries out one request or one window message at a time, and collects garbage
+// between them. Then sessions that wait for each other, and those that have a thread of their own.
 #include <algorithm>
 #include <cstdio>
 #include <map>
@@ -27,7 +27,8 @@ ObDispatchHandler* ob_set_windows_dispatch_handler(ObThis* s, ObDispatchHandler*
 
 namespace {
 
-// A desktop repeats the last move when windows change under a mouse that lies still.
+// Whether a person has done something. A move of the mouse to where it was already is none: desktops repeat the last
+// move when windows change under a mouse that lies still.
 bool is_activity(const Message& m) {
   thread_local std::pair<uint32_t, int32_t> last_move;
   if (m.message >= WM_NCLBUTTONDOWN && m.message <= WM_NCMBUTTONDBLCLK) return true;
@@ -66,7 +67,10 @@ int32_t FN_DispatchHandler::pumpOneMessage(bool& got_message, bool& stop) {
   return queue_done;
 }
 
-bool FN_DispatchHandler::isDone() const { return done_ && (session->engine.halt_flag() || done_()); }
+bool FN_DispatchHandler::isDone() const {
+  if (!done_) return false;
+  return session->engine.halt_flag() || done_();
+}
 
 // An application that would wait for ever ends with a failure instead.
 void FN_DispatchHandler::beforeWait() {
@@ -80,7 +84,7 @@ void FN_DispatchHandler::beforeWait() {
 
 namespace {
 
-// A request on the session's own thread must not take the thread along when it fails.
+// An exception must not get out of a request on the session's own thread: it would take the thread along.
 int32_t run_request(ObThis* s, ObRequest& request) {
   if (!s->on_own_thread) return request.execute(s);
   try {
@@ -95,7 +99,7 @@ int32_t run_request(ObThis* s, ObRequest& request) {
   }
 }
 
-// The sender waits, and may call back meanwhile.
+// Runs a request whose sender waits. The sender's id makes the queue let the sender's own calls in meanwhile.
 int32_t run_for_sender(ObThis* s, ObRequest& request) {
   ObRequestQueue& queue = *s->request_queue;
   const RequestId outer = queue.getId();
@@ -161,7 +165,8 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
   }
   step.reset();
   if (s->on_own_thread) end_when_done(s);
-  pass.more = queue.hasRequests(mode) && (pass.exit || pass.more);
+  if (!pass.exit && !pass.more) return pass;
+  pass.more = queue.hasRequests(mode);
   return pass;
 }
 
@@ -169,8 +174,8 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
 
 int32_t ob_execute_single_message(ObThis* s, bool local_only, bool allow_pump, bool& more) {
   ob_send_changed_values(s);
-  const Pass pass =
-      executeOneRequest(s, local_only ? ObRequestQueue::local : ObRequestQueue::everything, allow_pump, false);
+  const ObRequestQueue::Mode mode = local_only ? ObRequestQueue::local : ObRequestQueue::everything;
+  const Pass pass = executeOneRequest(s, mode, allow_pump, false);
   more = pass.more;
   return pass.result;
 }
@@ -189,10 +194,16 @@ int32_t ob_run_dispatch_loop(ObThis* s, bool local_only, bool exit_on_idle) {
   const bool outer = s->request_queue->setInOwnLoop(true);
   Pass pass;
   do {
-    if (ObDispatchHandler* const handler = exit_on_idle ? nullptr : s->dispatch_handler) {
-      pass.more |= pass.result != queue_idle && !pass.exit;  // only a pass that finds nothing leads to a wait
+    ObDispatchHandler* const handler = exit_on_idle ? nullptr : s->dispatch_handler;
+    if (handler) {
+      // Further window messages may wait behind the last one, so only a pass that has found nothing leads to a wait.
+      const bool found_something = pass.result != queue_idle;
+      if (found_something && !pass.exit) pass.more = true;
       if (!pass.more && !pass.exit && !handler->isDone()) handler->beforeWait();
-      if (handler->isDone() && (s->engine.halt_flag() || !s->request_queue->hasRequests(mode))) break;
+      if (handler->isDone()) {
+        const bool has_work = !s->engine.halt_flag() && s->request_queue->hasRequests(mode);
+        if (!has_work) break;
+      }
     }
     if (!pass.more) {
       if (pass.exit || exit_on_idle) break;
@@ -208,31 +219,40 @@ int32_t ob_run_dispatch_loop(ObThis* s, bool local_only, bool exit_on_idle) {
 
 namespace {
 
-// Threads that sleep until another one answers. When they form a ring and none of them has anything to do, nobody will.
+// Threads that sleep until another one answers. When each of them waits for the next one in a ring, nobody ever
+// answers.
 class Sleepers {
  public:
+  // The calling thread is about to sleep until the thread `from` answers. Follows the threads that wait for each other
+  // from here on; if they lead back to this one, one of them has to go on.
   void add(ObRequestQueue& queue, pthread_t from) {
     std::lock_guard lock(mutex_);
     Sleeper& own = all_[::pthread_self()];
     own = {&queue, from};
-    const Sleeper* const first = &own;
-    const Sleeper* at = first;
-    const Sleeper* loser = nullptr;  // whose request hasn't been begun
-    const Sleeper* asked = nullptr;  // by the loser
+    const Sleeper* sleeper = &own;
+    const Sleeper* loser = nullptr;  // the first one whose request hasn't been begun
+    const Sleeper* asked = nullptr;  // the one that the loser waits for
     for (size_t steps = 0; steps < all_.size(); ++steps) {
-      const auto next = all_.find(at->from);
-      if (next == all_.end() || !at->queue->isStuck()) return;
+      const auto found = all_.find(sleeper->from);
+      if (found == all_.end() || !sleeper->queue->isStuck()) return;  // an answer can still come
+      const Sleeper* const awaited = &found->second;
       // Whoever carries out a request has its sender's id.
-      if (!loser && next->second.queue->getId() != at->queue->getId()) {
-        loser = at;
-        asked = &next->second;
+      const bool has_begun = awaited->queue->getId() == sleeper->queue->getId();
+      if (!loser && !has_begun) {
+        loser = sleeper;
+        asked = awaited;
       }
-      at = &next->second;
-      if (at != first) continue;
-      // A worker, say, that tells its listener something while that one's session is calling the worker.
-      if (steps == 1 && loser && asked->queue->letIn(loser->queue->getId())) return;
-      const Sleeper* const woken = loser ? loser : first;
-      return woken->queue->abortLastWait();
+      sleeper = awaited;
+      const bool is_ring = sleeper == &own;
+      if (!is_ring) continue;
+
+      // Of two threads one can run the other's call while it waits: a worker, say, tells its listener something while
+      // the listener's session is calling the worker.
+      const bool are_two = steps == 1;
+      if (are_two && loser && asked->queue->letIn(loser->queue->getId())) return;
+      const Sleeper* const woken = loser ? loser : &own;
+      woken->queue->abortLastWait();
+      return;
     }
   }
   void remove() {
@@ -249,7 +269,7 @@ class Sleepers {
   std::map<pthread_t, Sleeper> all_;
 };
 
-// False when nothing can come any more.
+// Sleeps until the reply or a nested request has come. False when nothing can come any more.
 bool sleep_for_reply(ObRequestQueue& queue, pthread_t from) {
   static Sleepers* const sleepers = new Sleepers;
   sleepers->add(queue, from);
@@ -260,15 +280,19 @@ bool sleep_for_reply(ObRequestQueue& queue, pthread_t from) {
 
 }  // namespace
 
-// Meanwhile only requests are run that come from within the awaited call.
+// While the session waits it runs only requests that come from within the awaited call.
 int32_t ob_wait_for_reply(ObThis* s, RequestPtr& reply, pthread_t from) {
   reply.reset();
   if (!on_owner_thread(s)) return queue_failed;
   ObRequestQueue& queue = *s->request_queue;
   Pass pass;
   while (!queue.replyReady() && pass.result >= 0) {
-    if (!pass.more && !sleep_for_reply(queue, from)) pass.result = queue_aborted;
-    else if (!queue.replyReady()) pass = executeOneRequest(s, ObRequestQueue::nested, false, false);
+    if (!pass.more && !sleep_for_reply(queue, from)) {
+      pass.result = queue_aborted;
+      break;
+    }
+    if (queue.replyReady()) break;
+    pass = executeOneRequest(s, ObRequestQueue::nested, false, false);
   }
   if (queue.replyReady()) return queue.takeReply(reply);
   queue.dropWait();
@@ -292,6 +316,7 @@ int32_t ob_send_and_wait(ObThis* s, ObRequest& request, const std::function<int3
 namespace {
 
 struct SessionThread {
+  // The thread sets this when it has nothing left to do for the session, so that joining it takes no time.
   std::shared_ptr<std::atomic<bool>> ending = std::make_shared<std::atomic<bool>>(false);
   std::jthread thread;
 };
@@ -301,7 +326,7 @@ std::vector<SessionThread>& session_threads() {
   return *all;
 }
 
-// The whole life of such a thread: it serves the session until the queue is closed and empty.
+// All that a session's thread does: it serves the session until the queue is closed and empty.
 void ob_start_of_separate_thread(ObThis* s, std::atomic<bool>& ending) {
   s->on_own_thread = true;
   rt_add_task(s);
@@ -313,7 +338,7 @@ void ob_start_of_separate_thread(ObThis* s, std::atomic<bool>& ending) {
   s->on_own_thread = false;
   ending = true;
   if (!destroy) s->owner_thread = 0;
-  ended->set();  // a session that stays may go from here on
+  ended->set();  // whoever waits for this may destroy the session at once, unless this thread is to do so
   if (destroy) FN_RuntimeDestroy(s);
   rt_clear_thread();
 }
@@ -350,7 +375,7 @@ int32_t ob_deactivate_session(ObThis* s, bool destroy) {
 }
 
 void ob_join_session_threads() {
-  std::vector<SessionThread> ending;  // joined when it goes, without the lock
+  std::vector<SessionThread> ending;  // declared before the lock, so that the threads are joined after its release
   std::lock_guard guard(threads_guard);
   std::vector<SessionThread>& all = session_threads();
   const auto first = std::partition(all.begin(), all.end(), [](const SessionThread& t) { return !*t.ending; });

@@ -15,8 +15,8 @@
 namespace kx {
 namespace {
 
-// Work for a session's thread, which takes its turn behind what other sessions have posted. It is also done when the
-// queue is emptied.
+// Work that another session's thread is to do, in its turn behind what was posted before. If the session's queue is
+// emptied the work isn't dropped, but done at once.
 class Errand final : public ObRequest {
  public:
   explicit Errand(std::function<void(ObThis*)> work) : work_(std::move(work)) {}
@@ -53,7 +53,8 @@ ObExport::ObExport(std::shared_ptr<ObSession> home, uint32_t stamp, OB_OBJECT_BA
 
 ObExport::~ObExport() { home->unused(stamp); }
 
-// The lock keeps the session from going. Its own thread needs none, and may run the request at once.
+// Hands a request to the session. The lock keeps the session from being destroyed meanwhile. The session's own thread
+// needs no lock, and mustn't hold it, since it may run the request at once.
 int32_t ObSession::addRequest(const RequestPtr& request) {
   std::shared_ptr<ObRequestQueue::Waker> wake;
   std::unique_lock lock(mutex_);
@@ -95,10 +96,12 @@ void ObSession::abortWaits(const void* link) {
   if (session_) session_->request_queue->abortWaits(link);
 }
 
+// Called again and again while the application ends. If the session is still in the same step as the last time, the
+// script that runs there is halted. False if it goes on even then: it hangs in a call outside of scripts.
 bool ObSession::hurry() {
   const std::lock_guard lock(mutex_);
   hurried_ = true;
-  const uint32_t step = steps_;
+  const uint32_t step = steps_;  // counted at the beginning and at the end of each step, so it is odd during one
   const bool is_same = step == seen_step_;
   seen_step_ = step;
   const bool runs = step % 2 != 0;
@@ -170,7 +173,8 @@ OB_OBJECT_BASE* ObSession::findObject(uint32_t stamp) const {
   return found == wrappers_.end() ? nullptr : found->second.holder.object;
 }
 
-// One request stands for all releases, since a session without windows may not look at its queue for a long time.
+// Nobody outside holds the object with this stamp any more, so the session is asked to release it. A session may not
+// look at its queue for a long time, so there is only one request for all objects that become unused until then.
 void ObSession::unused(uint32_t stamp) {
   {
     std::lock_guard lock(mutex_);
@@ -201,7 +205,7 @@ void ObSession::releaseUnused() {
   }
 }
 
-// The object's destructor may export others.
+// Lets go of an object that others had. Its entries are removed first, since its destructor may export other objects.
 void ObSession::release(uint32_t stamp) {
   const auto wrapper = wrappers_.extract(stamp);
   const auto known = stamps_.find(wrapper.mapped().address);
@@ -252,7 +256,8 @@ void ObProcessMgr::attachMainSession(ObThis* s, OB_CLASS_HNDL application) {
 
 namespace {
 
-// The scripts that run while a runtime is made, those of global objects, would ask for one runtime after the other.
+// Makes a runtime, in which the scripts of global objects run at once. They can't make further ones: each of those
+// would run the same scripts, and so on for ever.
 ObThis* create_runtime(const RuntimeOptions& options) {
   thread_local bool creating = false;
   if (creating) return nullptr;
@@ -347,7 +352,8 @@ void ObProcessMgr::notifyConnections() {
   for (const auto& session : sessions()) session->addRequest(std::make_shared<Errand>(ob_discard_orphans));
 }
 
-// While a session finishes its work, those that it may need for it are still there.
+// Ends all sessions of the application. Sessions may need each other to finish their work, so none of them ends before
+// all have done what is in their queues.
 void ObProcessMgr::shutdown() {
   constexpr int most_rounds = 100;  // sessions may give each other work for ever
   std::vector<Running> running;
@@ -379,7 +385,8 @@ void ob_register_main_session(ObThis* s, OB_CLASS_HNDL application) {
   if (!s->parent) s->links->manager.attachMainSession(s, application);
 }
 
-// Nobody may wait for this session when it begins to wait for the others.
+// Ends the sessions that belong to this one. Before it begins to wait for them it leaves all others, so that none of
+// them waits for it.
 void ob_destroy_process_mgr(ObThis* s) {
   tell_features(s, &FeatureState::leaves_others);
   s->links->manager.beginEnding();
@@ -397,7 +404,8 @@ void ob_destroy_process_mgr(ObThis* s) {
   if (!s->request_queue->isClosed()) s->links->session_object.reset();  // another run may follow
 }
 
-// ---- Shared objects by name. What is taken out is dropped without the lock, since that tells the object's session.
+// ---- Shared objects by name. An object that is taken out is declared in front of the lock, so that it is let go of
+// afterwards: its session hears of that.
 
 std::shared_ptr<ObExport> ObProcessMgr::findShared(std::u16string_view name) {
   decltype(shared_)::node_type dead;

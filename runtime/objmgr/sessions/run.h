@@ -14,7 +14,7 @@ struct RuntimeOptions {
   std::u16string_view module_path = {};  // the host's own file
   std::u16string_view application = {};  // none: the default application
   std::span<const std::u16string> libraries = {};
-  ObThis* sharing = nullptr;  // whose built-in classes are used, too
+  ObThis* sharing = nullptr;  // a session with which the new one shares the built-in classes
   bool native_code = false;
   std::shared_ptr<GroupLoader> loader = {};  // of a session with the same libraries; see ob_set_liblist
   uint32_t restrictions = 0;                 // what its scripts may not do
@@ -27,7 +27,7 @@ void FN_RuntimeDestroy(ObThis*);                         // any kind
 // "system".
 void rt_init();
 
-// ---- Running. All answer when the application has ended.
+// ---- Running applications. These functions return when the application has ended.
 
 struct ApplicationRun {
   std::u16string_view library = {};
@@ -49,18 +49,19 @@ struct ExecutableRecord {
   int32_t show_command = -1;
   bool native_code = false;
 };
-// In a runtime of its own. The exit value; 1 after an error that nobody handled, or without an application.
+// Runs the application of a program, in a runtime of its own. Answers the exit value; 1 after an error that nobody
+// handled, or without an application.
 int32_t FN_RunExecutableEx(const ExecutableRecord&);
 // Runs the application of this very program, with the words behind its name.
 int32_t FN_RunExecutable(std::span<char* const> arguments);
 // The words as one text. Those with blanks stand in quotes, with a backslash before each quote of their own.
 std::u16string command_line_of(std::span<const char* const> words);
-// For a program that ends: its exit status, 255 for one that is no byte, or 1 when some of its standard output couldn't
-// be written.
+// The exit status for a program that ends with this value: 255 if it doesn't fit into a byte, and 1 if some of the
+// standard output couldn't be written.
 int32_t status_after_output(int32_t status);
 
-// Until the condition holds and no posted event waits, or the application halts; with or without one, until the thread
-// is asked to quit.
+// Handles messages and posted events until `done` holds and no posted event waits, or the application halts. In any
+// case it ends when the thread is asked to quit.
 void FN_DoMessageLoop(ObThis*, std::function<bool()> done = {});
 void FN_DoWaitingMessages(ObThis*);  // until nothing waits
 
@@ -82,8 +83,8 @@ inline bool FN_RtSuspended(const ObThis* s) { return s->app_info && s->app_info-
 inline void FN_RtSuspend(ObThis* s, bool on) {
   if (s->app_info) s->app_info->suspended = on;
 }
-// Scripts run meanwhile although the application is ending, or has ended, and its windows are live for them. A stop
-// that they ask for stays.
+// While this lives, scripts run although the application is ending or has ended, and its windows are live for them. If
+// they halt the application themselves, that stays so.
 class RunsAllTheSame {
  public:
   explicit RunsAllTheSame(ObThis* s) : session_(s), halted_(s->engine.halt_flag()), suspended_(FN_RtSuspended(s)) {

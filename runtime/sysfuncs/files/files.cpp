@@ -1,4 +1,5 @@
-// Built-in functions that read and write files: by number those that are open, by name all others.
+// Built-in functions for files. Scripts name an open file by the number that FileOpen has given it, and all others by
+// their path.
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,24 +15,24 @@ namespace kx {
 
 // The files that a session has open, each with a number for scripts.
 struct OpenFiles : FeatureState {
-  void application_ends(ObThis*) override { fileSlots.clear(); }
-  std::vector<std::unique_ptr<ScriptFile>> fileSlots;  // by number, from 1; null: free
+  void application_ends(ObThis*) override { files.clear(); }
+  std::vector<std::unique_ptr<ScriptFile>> files;  // by number, from 1; null: free
 };
 
 namespace {
 
 constexpr int16_t end_of_file = -100;
-constexpr size_t most_at_once = 32765;  // of FileRead and FileWrite, whose results are small numbers
+constexpr size_t most_at_once = 32765;  // bytes in one call of FileRead or FileWrite, which return them as an integer
 
 ScriptFile* find_open(ObThis* s, int32_t number) {
-  const auto& slots = state_of<OpenFiles>(s).fileSlots;
+  const auto& slots = state_of<OpenFiles>(s).files;
   if (number < 1 || size_t(number) > slots.size()) return nullptr;
   return slots[size_t(number) - 1].get();
 }
 
 // Gives the file a number: the smallest one that is free.
 int16_t add_open(ObThis* s, std::unique_ptr<ScriptFile> file) {
-  auto& slots = state_of<OpenFiles>(s).fileSlots;
+  auto& slots = state_of<OpenFiles>(s).files;
   const size_t index = size_t(std::find(slots.begin(), slots.end(), nullptr) - slots.begin());
   if (index >= INT16_MAX) return -1;
   if (index == slots.size()) slots.emplace_back();
@@ -75,12 +76,14 @@ int32_t fnFileClose(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int16_t number = arguments.integer();
   if (arguments.null || !find_open(s, number)) return arguments.answer_done(false);
-  const std::unique_ptr<ScriptFile> file = std::move(state_of<OpenFiles>(s).fileSlots[size_t(number) - 1]);
+  // The number is free from here on, and the file is closed at the end of the function.
+  const std::unique_ptr<ScriptFile> file = std::move(state_of<OpenFiles>(s).files[size_t(number) - 1]);
   return arguments.answer_done(file->flush());
 }
 
 namespace {
 
+// Moves the position of an open file. `wide` answers the new one as a longlong, else it is a long.
 int32_t answer_sought(ObThis* s, uint32_t count, bool wide) {
   Arguments arguments(s, count);
   ScriptFile* f = find_open(s, arguments.integer());
@@ -97,7 +100,7 @@ int32_t answer_sought(ObThis* s, uint32_t count, bool wide) {
 int32_t fnFileSeek(ObThis* s, uint32_t count) { return answer_sought(s, count, false); }
 int32_t fnFileSeek64(ObThis* s, uint32_t count) { return answer_sought(s, count, true); }
 
-// ---- Reading. Storing comes last: it may run scripts, which may close the file.
+// ---- Reading. What was read is given to the variable last, since that may run scripts, which may close the file.
 
 namespace {
 
@@ -107,18 +110,20 @@ struct Target {
   RefPackage* ref;
   bool text = false;
   bool blob = false;
-  bool strict = false;  // bytes that are no UTF-8 are an error in a file that says it is
+  bool strict = false;  // bytes that are no UTF-8 raise an error if the file's encoding is UTF-8
 };
 Target next_target(ObThis* s, Arguments& arguments, bool strict) {
   RefPackage* ref = arguments.place();
-  const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;  // once only: it may be another machine's, or an error
+  // The variable is looked up only once: it may be on another machine, or give an error, which would then come twice.
+  const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
   if (place && place->is_null()) arguments.null = true;
   uint16_t type = type_any;
   if (place && !place->is_array()) type = place->type;
   return {s, ref, type == type_string, type == type_blob, strict};
 }
 
-// Turns bytes into characters, 16 at a time. False when there is more than ASCII.
+// Turns bytes into characters, 16 at a time, since large files are read in this way. False when there is anything but
+// ASCII, or a zero.
 bool widen(std::string_view bytes, char16_t* text) {
   using Bytes [[gnu::vector_size(16)]] = int8_t;
   using Units [[gnu::vector_size(32)]] = int16_t;
@@ -130,17 +135,18 @@ bool widen(std::string_view bytes, char16_t* text) {
     }
     return true;
   }
-  Bytes other{};  // marks what is no ASCII
+  Bytes not_ascii{};  // gets a mark where any of the blocks has such a byte; as signed numbers they are negative
   for (size_t next = 0; next < bytes.size(); next += sizeof(Bytes)) {
-    const size_t at = std::min(next, bytes.size() - sizeof(Bytes));
-    Bytes some;
-    std::memcpy(&some, bytes.data() + at, sizeof some);
-    other |= some <= 0;
-    const Units units = __builtin_convertvector(some, Units);
-    std::memcpy(text + at, &units, sizeof units);
+    // The last block ends with the text, so some of its characters are converted twice.
+    const size_t start = std::min(next, bytes.size() - sizeof(Bytes));
+    Bytes block;
+    std::memcpy(&block, bytes.data() + start, sizeof block);
+    not_ascii |= block <= 0;
+    const Units units = __builtin_convertvector(block, Units);
+    std::memcpy(text + start, &units, sizeof units);
   }
-  const auto halves = std::bit_cast<std::array<uint64_t, 2>>(other);
-  return !(halves[0] | halves[1]);
+  const auto halves = std::bit_cast<std::array<uint64_t, 2>>(not_ascii);
+  return halves[0] == 0 && halves[1] == 0;
 }
 
 // Gives the bytes to the variable. Answers how many there are; -1 when they are no text of this encoding.
@@ -161,8 +167,11 @@ int64_t store(const Target& target, std::string_view bytes, Encoding encoding) {
     }
     pool_free(plain);
   }
+
+  // U+FFFD stands for bytes that are no character, unless the file itself has this character.
   const std::u16string text = text_of_bytes(bytes, encoding);
-  if (text.find(u'\xFFFD') != text.npos && !is_text(bytes, encoding)) {
+  const bool may_be_damaged = text.find(u'\xFFFD') != text.npos;
+  if (may_be_damaged && !is_text(bytes, encoding)) {
     if (target.strict && encoding == Encoding::utf8)
       rt_error(s, err_system_function, u"Conversion from UTF8 to UTF16LE failed!");
     return -1;
@@ -171,16 +180,18 @@ int64_t store(const Target& target, std::string_view bytes, Encoding encoding) {
   return count;
 }
 
-// Part of a file as it stands. A text begins behind the mark, and a piece of one ends with a whole character.
+// Reads up to `most` bytes, whatever lines they are in. A text begins behind the byte order mark.
 int64_t read_piece(ScriptFile& f, const Target& target, size_t most) {
   if (f.at_end()) return end_of_file;
   if (target.text || f.mode == ScriptFile::text_mode) f.skip_mark();
   const std::string piece = f.peek(most);
   std::string_view bytes = piece;
+  // A character that is cut off at the end is left to the next call.
   if (target.text && bytes.size() == most) bytes = whole_characters(bytes, f.encoding);
   f.position += int64_t(bytes.size());
-  if (target.text && f.mode == ScriptFile::stream_mode && !is_wide(f.encoding))
-    bytes = bytes.substr(0, bytes.find('\0'));
+  // Out of a stream, scripts get a text only up to a zero. The position is behind all that was read nevertheless.
+  const bool ends_at_zero = target.text && f.mode == ScriptFile::stream_mode && !is_wide(f.encoding);
+  if (ends_at_zero) bytes = bytes.substr(0, bytes.find('\0'));
   return store(target, bytes, f.encoding);
 }
 
@@ -190,26 +201,27 @@ int64_t read_line(ScriptFile& f, const Target& target) {
   return line ? count : end_of_file;
 }
 
-// A line too long for FileRead comes in several pieces.
+// Reads a line, or as much of it as FileRead can return. The next call goes on there.
 int64_t read_short_line(ScriptFile& f, const Target& target) {
-  constexpr size_t bytes_of_character = 4;
+  constexpr size_t most_bytes_of_character = 4;
   f.skip_mark();
   const int64_t start = f.position;
-  const std::optional<std::string_view> line = f.next_line(bytes_of_character * (most_at_once + 2));
+  const std::optional<std::string_view> line = f.next_line(most_bytes_of_character * (most_at_once + 2));
   if (!line) return end_of_file;
   std::string_view piece = *line;
   if (line->size() > most_at_once) piece = first_characters(*line, f.encoding, most_at_once);
-  if (piece.size() < line->size()) f.position = start + int64_t(piece.size());  // the next call goes on there
+  if (piece.size() < line->size()) f.position = start + int64_t(piece.size());
   return std::min<int64_t>(store(target, piece, f.encoding), most_at_once);
 }
 
-// The newer functions take texts in lines, blobs in streams, and both in text mode.
+// Whether FileReadEx and FileWriteEx take such a value in the file's mode: texts in lines, blobs in streams, and both
+// in text mode.
 bool suits(const ScriptFile& f, bool text, bool blob) {
   if (text && f.mode != ScriptFile::stream_mode) return true;
   return blob && f.mode != ScriptFile::line_mode;
 }
 
-// The older functions take texts in lines, and both in streams.
+// The same for FileRead and FileWrite: texts in lines, and both in streams.
 bool suits_older(const ScriptFile& f, bool text, bool blob) {
   if (f.mode == ScriptFile::stream_mode) return text || blob;
   return f.mode == ScriptFile::line_mode && text;
@@ -234,7 +246,7 @@ int32_t fnFileReadEx(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   ScriptFile* f = find_open(s, arguments.integer());
   const Target target = next_target(s, arguments, true);
-  int32_t most = INT32_MAX;
+  int32_t most = INT32_MAX;  // bytes; only a blob has a limit
   if (arguments.more() && !target.text) most = arguments.whole();
   const bool reads = !arguments.null && f && !f->writes;
   if (!reads || !suits(*f, target.text, target.blob) || most < 0) return arguments.answer(node_long(-1));
@@ -254,7 +266,7 @@ int32_t fnFileReadEx(ObThis* s, uint32_t count) {
 
 namespace {
 
-// Answers how many bytes of the value have been written.
+// Writes up to `most` bytes of the value. Answers how many there were, or -1 after a failure.
 int64_t write_value(ScriptFile& f, const OBDATA& value, size_t most) {
   return attempt([&]() -> int64_t {
     if (value.type == type_blob) {
@@ -267,7 +279,7 @@ int64_t write_value(ScriptFile& f, const OBDATA& value, size_t most) {
     if (!bytes) return -1;
     const int64_t count = int64_t(bytes->size());
     f.write_text(std::move(*bytes));
-    // Applications know an empty text in this encoding to answer as a failure does, although its line is there.
+    // Applications rely on -1 for an empty text in this encoding, although its line has been written.
     if (count == 0 && f.encoding == Encoding::utf16be) return -1;
     return count;
   });
@@ -290,7 +302,7 @@ int32_t fnFileWriteEx(ObThis* s, uint32_t count) {
   ScriptFile* f = find_open(s, arguments.integer());
   const OBDATA value = arguments.any();
   const bool text = value.type == type_string;
-  int32_t most = INT32_MAX;
+  int32_t most = INT32_MAX;  // bytes; only a blob has a limit
   if (arguments.more() && !text) most = arguments.whole();
   const bool writes = !arguments.null && f && f->writes;
   if (!writes || !suits(*f, text, value.type == type_blob) || most < 0) return arguments.answer(node_long(-1));
@@ -320,8 +332,9 @@ int32_t answer_moved(ObThis* s, uint32_t count, bool copy) {
   const std::optional<std::string> from = full_path(arguments.text());
   const std::u16string_view target = arguments.text();
   std::optional<std::string> to = full_path(target);
-  if (!copy && to && to == from) {
-    // Names are found whatever their letter case. Here only that is to change.
+  const bool changes_only_case = !copy && to && to == from;
+  if (changes_only_case) {
+    // Names are found whatever their letter case, so `to` has the old spelling. The new one is put in its place.
     const std::u16string_view name = target.substr(target.find_last_of(u"/\\:") + 1);
     to = to->substr(0, to->rfind('/') + 1) + to_utf8(name);
   }
@@ -345,7 +358,7 @@ int32_t fnFileLength(ObThis* s, uint32_t) {
 int32_t fnFileEncoding(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int64_t encoding = look_into(arguments.text(), detect_encoding);
-  arguments.null |= encoding < 0;
+  if (encoding < 0) arguments.null = true;  // without such a file the answer is null
   return arguments.answer(node_integer(int16_t(encoding)));
 }
 int32_t fnFileExists(ObThis* s, uint32_t) {

@@ -1,4 +1,5 @@
-// A grid or form as a screen reader hears it. Parts are numbered through the pieces of the scene.
+// Describes a grid or form to screen readers. A reader names a part by its number: pieces are numbered from 1, in the
+// order in which the scene has them.
 #include "features/ravelin/views/control/viewer.h"
 #include "platform/toolkit/menus/menu_view.h"
 
@@ -22,7 +23,7 @@ const char* role_of(const Piece& piece) {
   return piece.editor >= Editor::list ? "combo box" : "entry";
 }
 
-// A cell is known by its text and a field of a form by its label.
+// What a reader says of a piece. The name of a cell is its text, that of a field in a form is its label.
 ui::Accessible describe_piece(const Piece& piece, const Definition& definition) {
   ui::Accessible about{role_of(piece), piece.text};
   for (const Option& option : piece.options) {
@@ -61,7 +62,9 @@ void Viewer::describe(ui::Accessible& self) const {
   const Piece* const current = focused() ? current_piece().second : nullptr;
   std::vector<ui::Accessible> lines;
   int part = 0;
-  uint16_t further = UINT16_MAX;  // for what isn't a piece: two parts with one number would be the same to a reader
+  // Rows and radio buttons aren't pieces. They get numbers from the other end, since a reader takes two parts with the
+  // same number for one.
+  uint16_t further = UINT16_MAX;
   for (const Strip& strip : scene_.strips) {
     ui::Accessible line{.role = scene_.layout->form ? "panel" : "table row",
                         .selected = strip.selected,
@@ -88,7 +91,7 @@ void Viewer::describe(ui::Accessible& self) const {
   self.parts = std::move(lines);
 }
 
-// A screen reader that uses a part clicks into the middle of its piece.
+// A person has chosen a part in the screen reader, which counts as a click into the middle of its piece.
 void Viewer::on_invoke(uint16_t part) {
   std::optional<Point> middle;
   for (int number = 1; const Strip& strip : scene_.strips) {
@@ -97,7 +100,7 @@ void Viewer::on_invoke(uint16_t part) {
       ++number;
     }
   }
-  const Ref<Widget> keep = ref();
+  const Ref<Widget> keep = ref();  // the focus and each click run scripts, which may close the window
   focus();
   for (const auto action : {ui::Mouse::down, ui::Mouse::up})
     if (middle && !ended()) on_mouse({action, ui::Mouse::left, *middle});

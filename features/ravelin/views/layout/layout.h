@@ -1,5 +1,6 @@
-// Where the columns and elements of a definition stand in their bands, and how they look. Lengths are pixels. One
-// layout serves screen, paper and hit tests; what depends on a row is the Composer's.
+// Where the columns and elements of a definition stand in their bands, and how they look. Lengths are in pixels. The
+// same layout is used for the screen, for paper and to find what is under the pointer. What depends on a row is added
+// by the Composer.
 #pragma once
 #include "features/ravelin/store/calculator.h"
 #include "platform/draw/font_names.h"
@@ -87,8 +88,8 @@ class Attributes {
 class Layout {
  public:
   Layout(ObThis*, DefinitionPtr);
-  Band placed(const Band&, const Attributes&) const;  // anew, for a row
-  const Band* band_of(const Block&) const;            // that is the block, or holds it
+  Band placed(const Band&, const Attributes&) const;  // the band as a row needs it, whose attributes these are
+  const Band* band_of(const Block&) const;            // the band that the block is, or in which it stands
   const Item* item_of(const Block&) const;            // null when it is hidden
   std::vector<const Band*> bands() const;
 
@@ -101,7 +102,8 @@ class Layout {
   Band detail;
   Band footer;
   Band totals;
-  std::vector<Band> group_headers, group_footers;  // the outermost first
+  std::vector<Band> group_headers;  // the outermost first
+  std::vector<Band> group_footers;  // the same
   int32_t width = 0;
   int32_t headings = 0;  // the height of a grid's labels, at the foot of the header
 
@@ -115,7 +117,7 @@ using LayoutPtr = std::shared_ptr<const Layout>;
 
 using draw::read_font;
 int32_t width_of(Text, const Font&);
-// Quick, since nothing is shaped; so the answer can be false for a text that just fits.
+// Whether a text fits into that width. This is a quick estimate, which can be false for a text that just fits.
 bool surely_fits(Text, const Font&, int32_t width);
 
 }  // namespace kx::ravelin

@@ -1,11 +1,13 @@
-// A grid that is too wide for its paper goes on to further sheets, whole columns on each.
+// A grid that is too wide for its paper is made smaller, or divided: it goes on to further sheets, with whole columns
+// on each. All lengths are in pixels.
 #include "features/ravelin/charts/crosstab.h"
 #include "features/ravelin/views/pages/report.h"
 
 namespace kx::ravelin {
 namespace {
 
-// A layout that is a little too wide is made smaller, but not below this: letters of 9 points are still read at 6.
+// A layout that is a little too wide is made smaller, but not below this scale, at which letters of 9 points have 6 and
+// can still be read.
 constexpr double least_scale = .7;
 
 bool is_drawing(const Item& item) { return item.block->kind >= Kind::graph || item.block->kind == Kind::picture; }
@@ -22,12 +24,13 @@ int32_t width_on_paper(const Layout& layout) {
 // The width of the columns that each sheet shows: those up to the divider of the screen, or else the first column if
 // that isn't a number, since it tells the rows apart.
 int32_t repeated_columns(const Layout& layout) {
-  const int32_t divider =
-      int32_t(std::lround(layout.definition->root().number(u"split") * layout.definition->pixels_per_unit()));
+  const double divider_in_units = layout.definition->root().number(u"split");
+  const int32_t divider = int32_t(std::lround(divider_in_units * layout.definition->pixels_per_unit()));
   int32_t right = 0;
   for (const Item& item : layout.detail.items) {
     if (!item.cell) continue;
-    bool repeats = !item.bounds.x && !is_numeric(layout.definition->field(item.field).type);
+    const bool is_first = item.bounds.x == 0;
+    bool repeats = is_first && !is_numeric(layout.definition->field(item.field).type);
     if (divider > 0) repeats = item.bounds.right() <= divider;
     if (repeats) right = std::max(right, item.bounds.right());
   }
@@ -49,7 +52,8 @@ class Divider {
   // made as small as needed.
   void divide(int32_t paper) {
     int32_t repeated = repeated_columns(layout_);
-    if (repeated > paper / 3) repeated = 0;
+    const bool leaves_room = repeated <= paper / 3;
+    if (!leaves_room) repeated = 0;
     const double scale = std::min(1., double(paper) / widest_part(repeated));
     if (scale < least_scale) return;
     sheets_.scale = scale;
@@ -58,6 +62,7 @@ class Divider {
     int32_t from = 0;
     int32_t limit = room;
     while (limit < width_) {
+      // Best between all items, else only between columns, else wherever the paper ends.
       int32_t end = last_gap(std::max(from, repeated), limit, false);
       if (!end) end = last_gap(std::max(from, repeated), limit, true);
       if (!end) end = limit;
@@ -83,8 +88,8 @@ class Divider {
     return widest;
   }
 
-  // The last right edge of a column behind `from`, up to `limit`, where nothing is parted; 0: there is none. With
-  // `only_cells`, other items may be parted.
+  // Where a sheet can end: the last right edge of a column, behind `from` and not beyond `limit`, that goes through no
+  // item. With `only_cells` it may go through items that are no columns. 0: there is no such edge.
   int32_t last_gap(int32_t from, int32_t limit, bool only_cells) const {
     int32_t found = 0;
     for (const Item& cell : layout_.detail.items) {
@@ -110,7 +115,7 @@ class Divider {
 
 Sheets sheets_for(const Layout& layout, int32_t paper) { return Divider(layout, paper).take(); }
 
-// Whether anything of the band stands on that sheet besides what all have.
+// Whether a sheet shows anything of the band that isn't repeated on all sheets.
 bool Sheets::has(const Band& band, size_t sheet) const {
   return std::ranges::any_of(band.items, [&](const Item& item) {
     return item.bounds.x >= std::max(start(sheet), 1) && item.bounds.x < ends[sheet];
