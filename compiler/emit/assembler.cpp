@@ -111,7 +111,7 @@ uint16_t PCode::cursor(std::u16string_view name, bool procedure, uint32_t record
 uint16_t PCode::hidden(const Type& type, uint16_t local_class) {
   ++hidden_;
   std::u16string name = u"\1";
-  for (int n = hidden_; n; n /= 10) name += char16_t(u'0' + n % 10);
+  for (int n = hidden_; n; n /= 10) name += char16_t(u'0' + n % 10);  // backwards, which is as good for a name
   return variable(name, type, local_class);
 }
 

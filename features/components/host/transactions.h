@@ -21,13 +21,13 @@ class Transaction {
 
   // `begun_by`: the script that has begun it, and alone may end it; null: the host has.
   explicit Transaction(Instance* begun_by = nullptr, std::chrono::seconds limit = {});
-  Status status() const;  // one past its time can only be rolled back
-  bool has_ended() const { return status() > prepared; }
-  bool is_late() const;  // it is past its time, and still holds what it has changed
+  Status status() const;                                  // one past its time can only be rolled back
+  bool has_ended() const { return status() > prepared; }  // all that comes behind `prepared` is an end
+  bool is_late() const;                                   // it is past its time, and still holds what it has changed
   void mark_rollback();
-  bool join(std::shared_ptr<Instance>);        // false: it ends just now
-  void leave(const Instance&);                 // it has done nothing in it
-  void object(const Instance&, bool objects);  // as long as one objects, it can't be committed
+  bool join(std::shared_ptr<Instance>);        // false: the transaction is about to end
+  void leave(const Instance&);                 // for one that has changed nothing
+  void object(const Instance&, bool objects);  // as long as a member objects, nothing can be committed
 
   // mixed: some have kept their work, or may have; hopeless: it could only be rolled back
   enum Outcome { all_done, all_dropped, mixed, hopeless };
@@ -50,7 +50,8 @@ class Transaction {
   std::vector<Member> members_;
 };
 
-// That the calling thread's components work in; null: none. Whoever is called within this process joins it.
+// The transaction in which the calling thread's components work, or null. Components of this process that they call
+// join it.
 std::shared_ptr<Transaction>& current_transaction();
 
 }  // namespace kx::components

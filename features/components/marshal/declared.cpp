@@ -87,6 +87,7 @@ struct KnownRoutines : FeatureState {
 std::shared_ptr<const ComponentRoutine> component_routine(ObThis* s, OB_RUNTIME_CLASS& type, uint16_t slot) {
   KnownRoutines::Entry& known = state_of<KnownRoutines>(s).all[&type][slot];
   const std::shared_ptr<OB_GROUP_DATA>& group = s->group_table[type.group->id].share;
+  // Pointers to one object have equal owners, also when that object has gone.
   const bool other_group = known.group.owner_before(group) || group.owner_before(known.group);
   if (!known.routine || other_group) known = {group, describe(s, type, slot)};
   return known.routine;

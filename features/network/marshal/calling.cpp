@@ -10,7 +10,7 @@
 namespace kx {
 namespace {
 
-constexpr size_t sequence_place = 10;  // in the message's header
+constexpr size_t sequence_place = 10;  // where a message's header has its number, in bytes
 
 DKX_Request request_kind(const RemoteCall& call) {
   switch (call.kind) {
@@ -139,8 +139,10 @@ int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> argumen
   return call_failed;
 }
 
-// The message's number is that of the request, which was made after it. When a script's error event connects again and
-// asks for another try, the object is gone: in the new session its number may mean any other object.
+// Only now is the number known by which the answer finds its request, so that is put into the finished message.
+//
+// When a script's error event connects again and asks for another try, the object is gone: in the new session its
+// number may mean any other object.
 int32_t DKX_MARSHALING::send() {
   message_.replaceULong(sequence_place, sequence);
   if (call.reply_wanted && !waiting_) {
@@ -249,7 +251,7 @@ int32_t DKX_MARSHALING::failed(ObThis* s, const SmiError& error, OBDATA& result)
     return call_failed;
   }
   bool retry = false;
-  const uint32_t code = user->handleError(s, error, retry, &result, true);
+  const uint32_t code = user->handleError(s, error, retry, &result, /*raise=*/true);
   if (retry) return queue_retry;
   if (int32_t(code) < 0) return call_failed;
   if (code == smi_ignored) {

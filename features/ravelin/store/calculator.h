@@ -33,7 +33,7 @@ class Total {
 
 // What a sum or the like comes to: for each group, or for each row if it is running.
 struct Sums {
-  static constexpr int32_t stretch = 200;
+  static constexpr int32_t stretch = 200;  // rows
   bool outlives(const Change&);
 
   std::shared_ptr<const std::vector<int32_t>> starts;
@@ -71,7 +71,7 @@ class Calculator {
   std::span<const Value> variables;                // those of the Scope
   std::optional<std::span<const int32_t>> subset;  // the rows of sums that name no group: a crossing of a graph
   int32_t page = 0;                                // what @page is; 0: that of the row
-  int32_t page_of_sums = 0;                        // the same for sums by page: sheets side by side have one
+  int32_t page_of_sums = 0;                        // the same for sums by page, which sheets side by side have together
   bool begun_before = false;                       // the row stands on an earlier page: see sum()
 
  private:

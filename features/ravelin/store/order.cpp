@@ -195,10 +195,11 @@ std::shared_ptr<const std::vector<int32_t>> Store::group_starts(int level) {
   const int32_t rows = keys.empty() ? std::min(row_count(), 1) : row_count();
   auto starts = std::make_shared<std::vector<int32_t>>();
   std::vector<Kept> values(keys.size());
+  constexpr int32_t ahead = 8;  // rows; by the time they are needed, memory has answered
   for (int32_t row = 1; row <= rows; ++row) {
     bool begins = row == 1;
     for (size_t i = 0; i < keys.size(); ++i) {
-      if (row <= rows - 8) calculator.prefetch(*keys[i], calculator.place(row + 8).slot);
+      if (row <= rows - ahead) calculator.prefetch(*keys[i], calculator.place(row + ahead).slot);
       const Value value = calculator(*keys[i], calculator.place(row));
       if (compare(value, values[i]) != 0) {
         values[i] = value;

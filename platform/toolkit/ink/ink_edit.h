@@ -45,8 +45,8 @@ class InkEdit : public Edit {
   void start_timers();
   void insert(const std::vector<ink::Line>&);
 
-  Ink waiting_;
-  Ink kept_;
+  Ink waiting_;                               // to be read
+  Ink kept_;                                  // stays over the text
   std::optional<Stroke> undecided_;           // looks like a gesture, unless it is the beginning of a letter
   std::map<std::u16string, Words> readings_;  // of words that were written: what else they may be
   std::string expected_;

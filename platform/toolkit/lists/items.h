@@ -27,7 +27,7 @@ class TextWidths {
 
  private:
   Font font_;
-  std::array<int16_t, 0x180> latin_{};  // 0: not measured yet
+  std::array<int16_t, 0x180> latin_{};  // of the letters below U+0180; 0: not measured yet
 };
 
 // Finding an item by typing its beginning. After a pause a new word begins; one letter again and again goes from one
@@ -50,7 +50,8 @@ class TypeAhead {
 
 bool begins_with(std::u16string_view text, std::u16string_view prefix);  // in any letter case
 
-// After the parts that are seen: how many items there are, and the others of a list that isn't too long to send.
+// Completes the description of a list that has the visible items already: how many there are in all and, unless they
+// are too many to send, also the others.
 template <class Describe>
 void describe_unseen(Accessible& list, int32_t count, const Describe& item) {
   constexpr int32_t most = 1000;

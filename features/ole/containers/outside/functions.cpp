@@ -288,14 +288,16 @@ Asked component(uint32_t window) {
   return {window, ids::type::olecustomcontrol};
 }
 
-// Scripts can't put another component into an olecustomcontrol, but others can. `reaches_out`: to files, or to code
-// that isn't here yet, which are closed to secured sessions.
+// How far a function goes: `outside` are files, and code that isn't here yet. Both are closed to secured sessions.
+enum class Reach : uint8_t { inside, outside };
+
+// Scripts can't put another component into an olecustomcontrol, but others can.
 template <class Work>
-int32_t ask_component(uint32_t window, bool reaches_out, Work&& work) {
+int32_t ask_component(uint32_t window, Reach reach, Work&& work) {
   const Asked asked = component(window);
   if (!asked) return not_shown;
   ObThis* const s = asked.session();
-  if (reaches_out && s->restrictions) return not_shown;
+  if (reach == Reach::outside && s->restrictions) return not_shown;
   const ThreadBinding binding(s);
   const RtLevelGuard level(s);
   auto& record = dynamic_cast<OleRecord&>(asked.record());
@@ -310,25 +312,27 @@ std::u16string given(const char16_t* text) { return text ? text : u""; }
 }  // namespace
 
 int32_t KXROI_ControlInsertClass(uint32_t window, const char16_t* name) {
-  return ask_component(window, true, [&](OleRecord&, KXOLEIP& control) { return control.InsertClass(given(name)); });
+  return ask_component(window, Reach::outside,
+                       [&](OleRecord&, KXOLEIP& control) { return control.InsertClass(given(name)); });
 }
 int32_t KXROI_ControlInsert(uint32_t window, const char16_t* file, int32_t linked) {
-  return ask_component(window, true, [&](OleRecord&, KXOLEIP& control) {
+  return ask_component(window, Reach::outside, [&](OleRecord&, KXOLEIP& control) {
     if (linked) return control.LinkTo(given(file), u"");
     return control.InsertFile(given(file));
   });
 }
 int32_t KXROI_ControlOpen(uint32_t window, const char16_t* file) {
-  return ask_component(window, true, [&](OleRecord&, KXOLEIP& control) { return control.Open(given(file)); });
+  return ask_component(window, Reach::outside, [&](OleRecord&, KXOLEIP& control) { return control.Open(given(file)); });
 }
 int32_t KXROI_ControlSave(uint32_t window) {
-  return ask_component(window, false, [](OleRecord&, KXOLEIP& control) { return control.Save(); });
+  return ask_component(window, Reach::inside, [](OleRecord&, KXOLEIP& control) { return control.Save(); });
 }
 int32_t KXROI_ControlSaveAs(uint32_t window, const char16_t* file) {
-  return ask_component(window, true, [&](OleRecord&, KXOLEIP& control) { return control.SaveAs(given(file)); });
+  return ask_component(window, Reach::outside,
+                       [&](OleRecord&, KXOLEIP& control) { return control.SaveAs(given(file)); });
 }
 int32_t KXROI_ControlClear(uint32_t window) {
-  return ask_component(window, false, [](OleRecord&, KXOLEIP& control) {
+  return ask_component(window, Reach::inside, [](OleRecord&, KXOLEIP& control) {
     control.Clear();
     return 0;
   });
@@ -337,20 +341,20 @@ int32_t KXROI_ControlActivate(uint32_t window, int32_t in_place) {
   return KXROI_ControlDoVerb(window, int16_t(in_place ? OLEIVERB_UIACTIVATE : OLEIVERB_OPEN));
 }
 int32_t KXROI_ControlDoVerb(uint32_t window, int16_t verb) {
-  return ask_component(window, false, [&](OleRecord&, KXOLEIP& control) { return control.Activate(verb); });
+  return ask_component(window, Reach::inside, [&](OleRecord&, KXOLEIP& control) { return control.Activate(verb); });
 }
 int32_t KXROI_ControlClipboardCopy(uint32_t window) {
-  return ask_component(window, false, [](OleRecord& record, KXOLEIP&) { return ClipboardCopy(record); });
+  return ask_component(window, Reach::inside, [](OleRecord& record, KXOLEIP&) { return ClipboardCopy(record); });
 }
 int32_t KXROI_ControlClipboardCut(uint32_t window) {
-  return ask_component(window, false, [](OleRecord& record, KXOLEIP& control) {
+  return ask_component(window, Reach::inside, [](OleRecord& record, KXOLEIP& control) {
     const int16_t copied = ClipboardCopy(record);
     if (!copied) control.Clear();
     return copied;
   });
 }
 int32_t KXROI_ControlClipboardPaste(uint32_t window) {
-  return ask_component(window, true, [](OleRecord& record, KXOLEIP&) { return paste(record, false); });
+  return ask_component(window, Reach::outside, [](OleRecord& record, KXOLEIP&) { return paste(record, false); });
 }
 
 // Answers the whole size, and copies only into a buffer that is large enough.
