@@ -29,8 +29,8 @@ constexpr int report_socket = 3;  // as the client has it
 constexpr int32_t sync_failed = -1;
 constexpr int32_t sync_no_name = -100;
 
-// The clients that run, by process, with the names that they can be cancelled by. A process stays listed until its end
-// has been collected, so that no other can have its number.
+// The clients that run, by process, with the names that they can be cancelled by. None stays listed once its end has
+// been collected, since another process may have its number then.
 struct Clients {
   std::mutex mutex;
   std::map<pid_t, std::u16string> names;

@@ -1,4 +1,6 @@
 // Damage, paint messages, the caret, and painting the tree into the surface of its top-level window.
+#include <algorithm>
+
 #include "platform/toolkit/core/inside.h"
 
 namespace kx::ui {
@@ -13,6 +15,7 @@ constexpr int32_t blinks = 18;                                     // for ten se
 void render_child(Widget& child, Canvas& canvas, Point offset = {}) {
   const Rect place = child.bounds().moved(offset);
   if (!child.visible() || !canvas.shows(place)) return;
+  const Ref<Widget> keep = child.ref();  // an extension may close its window while it paints
   const Canvas::Within within(canvas, place);
   child.render(canvas);
 }
@@ -197,8 +200,8 @@ void Widget::paint_frame(Canvas& canvas) {
 }
 
 // The background, the backdrops, the other children from the bottom to the top, and the caret. What lies behind a child
-// that covers the whole area isn't painted. Extensions and components paint some widgets, and may give them children
-// meanwhile, so nothing here holds on to the list: the loops go by number.
+// that covers the whole area isn't painted. Extensions and components paint some widgets, and may add or end others
+// meanwhile, so nothing here holds on to the list: the loops go by number, and stay within what is left.
 void Inside::paint_client(Widget& w, Canvas& canvas) {
   const Rect area = canvas.clip();
   const std::vector<Ref<Widget>>& children = w.children_;
@@ -209,13 +212,13 @@ void Inside::paint_client(Widget& w, Canvas& canvas) {
   } else {
     if (w.opaque) canvas.fill(area, w.back_color());
     w.paint(canvas);
-    for (size_t i = children.size(); i > 0; --i) {
+    for (size_t i = children.size(); i > 0; i = std::min(i - 1, children.size())) {
       Widget& child = *children[i - 1];
       if (child.backdrop) render_child(child, canvas);
     }
     painted = children.size();
   }
-  for (size_t i = painted; i > 0; --i) {
+  for (size_t i = painted; i > 0; i = std::min(i - 1, children.size())) {
     Widget& child = *children[i - 1];
     if (!child.backdrop && !child.outside_client) render_child(child, canvas);
   }
@@ -235,7 +238,7 @@ void Widget::render(Canvas& canvas) {
     const Canvas::Within within(canvas, inner);
     Inside::paint_client(*this, canvas);
   }
-  for (size_t i = children_.size(); i > 0; --i) {
+  for (size_t i = children_.size(); i > 0; i = std::min(i - 1, children_.size())) {
     Widget& child = *children_[i - 1];
     if (child.outside_client) render_child(child, canvas, inner.origin());
   }
