@@ -1,4 +1,5 @@
-// Text that flows over a job's pages. It is laid out in the job's own units, so that widths are exact to one of them.
+// Text that scripts print, and that goes on from page to page. It is laid out in the job's own units, 1/1000 inch, so
+// that widths are as exact as scripts can ask for.
 #include "features/printing/script_job.h"
 
 #include <cmath>
@@ -6,7 +7,7 @@
 namespace kx::printing {
 namespace {
 
-constexpr int32_t margin = 250;  // a quarter of an inch
+constexpr int32_t margin = 250;  // in 1/1000 inch
 constexpr draw::Color black{};
 
 draw::TextLayout one_line(Text text, const draw::Font& font) {
@@ -32,7 +33,8 @@ void ScriptJob::add_blank_pages() {
   }
 }
 
-// The canvas counts in 1/96 inch, scripts in 1/1000 from the corner of the margin.
+// Draws on the page. The canvas counts in 1/96 inch from the page's corner, scripts in 1/1000 inch from where the
+// margins meet.
 void ScriptJob::draw(const std::function<void(draw::Canvas&)>& marks) {
   add_blank_pages();
   draw::Canvas& canvas = job->canvas();
@@ -104,7 +106,8 @@ void ScriptJob::write(int32_t tab_before, Text text, int32_t tab_after) {
   else end_line();
 }
 
-// The text stands where it is wanted, whatever follows from that, and the cursor stays where it is.
+// Prints a text at any place, even across others or the edge of the page. The cursor doesn't move. Answers where the
+// text ends.
 int32_t ScriptJob::write_at(Text text, draw::Point at, std::optional<int> number) {
   const draw::TextLayout layout(text, fonts_.at(number.value_or(font_)), {.for_paper = true});
   if (!text.empty()) draw([&](draw::Canvas& canvas) { canvas.text(layout, at, black); });

@@ -1,4 +1,5 @@
-// The desktop as the runtime and other features get it.
+// What the runtime and other features can ask of the desktop. They don't know this library, and reach it through the
+// interface DesktopServices.
 #include "platform/toolkit/frames/mdi_client.h"
 #include "platform/toolkit/services.h"
 
@@ -17,7 +18,7 @@ Ref<WindowRecord> window_by_handle(uint32_t handle) {
   return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(handle));
 }
 
-// A text below a control, which goes with the next key or press.
+// A help text below a control. It closes when a key or the mouse button is pressed.
 class HelpPopup final : public ui::Widget {
  public:
   void show_at(ui::Widget& control, std::u16string_view text) {
@@ -46,7 +47,6 @@ class HelpPopup final : public ui::Widget {
   Ref<ui::Desktop::Watcher> watcher_;
 };
 
-// What those can ask for who have no window of their own: the runtime, hosts, other features.
 class Services final : public DesktopServices {
  public:
   int32_t open_window(ObThis* s, OB_OBJECT_BASE* object, uint32_t parent) override {
@@ -61,7 +61,7 @@ class Services final : public DesktopServices {
     window->widget->set_visible(true);
   }
 
-  // The form takes the place of a sheet that the host has made.
+  // Opens a window as a sheet, where the host has made an empty one for it.
   bool open_form(ObThis* s, OB_OBJECT_BASE* object, uint32_t sheet) override {
     const auto old = std::dynamic_pointer_cast<ui::Window>(ui::Widget::find(sheet));
     const auto client = old ? std::dynamic_pointer_cast<ui::MdiClient>(old->parent()) : nullptr;
@@ -112,7 +112,7 @@ class Services final : public DesktopServices {
     ui::desktop().cancel_modes();
   }
 
-  // A box may be the first thing of an application that the desktop sees, so it learns the name here.
+  // The box may be the first window of the application that the desktop shows, so the desktop is told the name here.
   std::optional<MessageBoxButton> message_box(std::u16string_view title, std::u16string_view text,
                                               uint32_t style) override {
     ui::desktop().application_name = FN_ApplicationName(rt_get_current_this());
@@ -134,7 +134,7 @@ class Services final : public DesktopServices {
 
   std::optional<std::string> clipboard(const std::string& type) override {
     if (type != plain_text_clip) return ui::clipboard(type);
-    const std::optional<std::u16string> text = ui::clipboard_text();  // other programs have several names for it
+    const std::optional<std::u16string> text = ui::clipboard_text();  // whatever other programs call a plain text
     if (!text) return {};
     return to_utf8(*text);
   }

@@ -81,6 +81,8 @@ inline bool dec_mul(Decimal& result, const Decimal& a, const Decimal& b) {
   constexpr uint64_t limit = uint64_t(max_decimal_digits >> 64);
   const uint128 product = uint128(a.tail << 32 | a.head >> 32) * (b.tail << 32 | b.head >> 32);
   const int places = a.places() + b.places();
+  // All other cases in one question, which is measured: an operand with further digits, a product or places beyond the
+  // limit.
   if (((a.head | b.head) & 0x7FFF) != 0 || (a.tail | b.tail) >> 32 != 0 || uint64_t(product >> 64) >= limit ||
       places > max_decimal_places)
     return detail::dec_mul_any(result, a, b);
@@ -92,8 +94,8 @@ bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b);  // with the 
 // Exact to 28 digits for whole exponents, to about 18 for others. False also where there is no real result.
 bool dec_pow(Decimal& result, const Decimal& a, const Decimal& b);
 
-// Rounds or cuts to exactly this number of places. Zeros are appended as far as there is room. False unless the number
-// is 0 to 30.
+// Rounds or cuts a number to exactly so many places. If it has fewer, zeros are appended as far as there is room. False
+// unless `places` is 0 to 30.
 inline bool dec_round(Decimal& result, const Decimal& value, int places) {
   if (value.places() != places) return detail::dec_round_any(result, value, places, true);
   result = value;
@@ -118,7 +120,7 @@ inline Decimal dec_abs(const Decimal& value) { return {value.head & ~uint64_t(0x
 
 // ---- Conversions
 
-// Serves every whole type; an unsigned long goes through int64_t unharmed.
+// For all types of whole numbers, since an int64_t can hold each of their values.
 inline Decimal dec_from_longlong(int64_t value) {
   return Decimal::make(value < 0, 0, value < 0 ? 0 - uint64_t(value) : uint64_t(value));
 }
@@ -129,7 +131,8 @@ bool dec_from_real(Decimal& result, float value);
 bool dec_from_string(Decimal& result, std::u16string_view text);
 bool dec_from_string(Decimal& result, std::string_view text);  // from peers, it may end in a NUL
 
-// Fractions are cut, and of numbers too large the low 64 bits are kept; the low bits of those serve the smaller types.
+// Fractions are cut off. Of a number that is too large only the low 64 bits are kept, as the smaller types keep their
+// low bits.
 int64_t dec_to_longlong(const Decimal& value);
 double dec_to_double(const Decimal& value);
 float dec_to_real(const Decimal& value);

@@ -70,23 +70,20 @@ struct Wide {
   }
 
   bool operator<(const Wide& other) const {
-    if (high() != other.high()) return high() < other.high();
-    return low() < other.low();
+    return high() != other.high() ? high() < other.high() : low() < other.low();
   }
   bool operator==(const Wide& other) const = default;
 
   Wide operator+(const Wide& other) const {
     Wide result(low() + other.low());
-    const bool carry = result.low() < other.low();
-    const uint128 upper = high() + other.high() + carry;
+    const uint128 upper = high() + other.high() + (result.low() < other.low());  // and a carry
     result.words[2] = uint64_t(upper);
     result.words[3] = uint64_t(upper >> 64);
     return result;
   }
   Wide operator-(const Wide& other) const {
     Wide result(low() - other.low());
-    const bool borrow = low() < other.low();
-    const uint128 upper = high() - other.high() - borrow;
+    const uint128 upper = high() - other.high() - (low() < other.low());  // and a borrow
     result.words[2] = uint64_t(upper);
     result.words[3] = uint64_t(upper >> 64);
     return result;

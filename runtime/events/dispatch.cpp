@@ -34,7 +34,7 @@ void store_parameters(ObThis* s, uint32_t wparam, int32_t lparam) {
   ob_set_long_field(message, f::longparm, lparam);
 }
 
-// What holds while the script of an event runs, and until its result has been read.
+// Lives while the script of an event runs, and until its result has been read.
 class RunningEvent {
  public:
   RunningEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot)
@@ -45,7 +45,7 @@ class RunningEvent {
   }
 
  private:
-  const RtLevelGuard level_;  // no error's event and no collector comes before the result has been read
+  const RtLevelGuard level_;  // until the result is read, no event for an error runs, and the collector waits
   const KeptValue kept_;
   std::optional<CurrentWindow> window_;
   const uint16_t slot_;
@@ -120,7 +120,7 @@ bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Cal
 std::optional<int32_t> FN_RunMessageEvent(ObThis* s, OB_OBJECT_BASE* object, const Message& m, SystemEvent event,
                                           bool* failed) {
   uint16_t slot = event_slot(object, event);
-  if (slot == no_slot) {  // what the object has no event for runs "other"
+  if (slot == no_slot) {  // "other" gets all messages for which the object has no event
     event = kxm_other;
     slot = event_slot(object, event);
   }
@@ -164,8 +164,8 @@ CurrentWindow::CurrentWindow(ObThis* s, OB_OBJECT_BASE* object) {
   outer_ = std::exchange(app->currentWindow, window);
 }
 
-// The window before is current again. If the event has closed that one, this event's stays; if both are gone, the main
-// window takes their place.
+// Makes the window current again that was so before the event. If the event has closed that, the event's own window
+// stays current; if both are gone, it is the main window.
 CurrentWindow::~CurrentWindow() {
   if (!app_) return;
   if (Endpoint::exists(outer_)) app_->currentWindow = outer_;

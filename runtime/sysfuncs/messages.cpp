@@ -1,4 +1,4 @@
-// Built-in functions that reach windows through their messages, and ask what the keyboard has said.
+// Built-in functions that send messages to windows, set timers, and ask which keys are held.
 #include <unistd.h>
 
 #include "platform/message/endpoint.h"
@@ -27,14 +27,14 @@ Message read_message(Arguments& arguments) {
 
 }  // namespace
 
-// Leaves the message with the window's thread. Whether there is such a window.
+// Posts a message, which the window's thread handles when its turn comes. Answers whether there is such a window.
 int32_t fnPost(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const Message message = read_message(arguments);
   return arguments.answer(node_boolean(!arguments.null && Endpoint::post(message)));
 }
 
-// Answers what the window makes of the message.
+// Sends a message, waits until the window has handled it, and returns the window's answer.
 int32_t fnSend(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const Message message = read_message(arguments);
@@ -51,15 +51,15 @@ int32_t fnTimer(ObThis* s, uint32_t count) {
   if (arguments.more()) window = window_of(arguments.object());
   if (arguments.null || !Endpoint::is_own(window)) return arguments.answer_done(false);
   MessageQueue& queue = *MessageQueue::of_thread();
-  const bool starts = time >= 1;  // not so for what is no number
+  const bool starts = time >= 1;  // false for a NaN, too
   if (!starts) return arguments.answer_done(queue.kill_timer(window, script_timer));
   const uint32_t milliseconds = time >= 0x1p32f ? UINT32_MAX : uint32_t(time);
   queue.set_timer(window, script_timer, milliseconds, nullptr);
   return arguments.answer_done(true);
 }
 
-// (object [, previous]). An application's handle is its process; a second argument asks for an earlier one, of which
-// nothing is known.
+// (object [, previous]). The handle of an application is its process. `previous` asks for another process that was
+// running before; the answer is always that there is none.
 int32_t fnHandle(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   OB_OBJECT_BASE* const object = arguments.object();

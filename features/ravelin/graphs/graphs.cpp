@@ -1,4 +1,5 @@
-// Filling an element's model from rows, and finding that of a control.
+// Graphs that are elements of a data store get their data from its rows. Here these models are built and kept. And here
+// the control that belongs to a script's graph object is found.
 #include "features/ravelin/graphs/graphs.h"
 
 #include "features/ravelin/store/calculator.h"
@@ -152,7 +153,7 @@ ModelPtr element_model(Store& store, const Block& element, int32_t first, int32_
   if (!store.graphs) store.graphs = std::make_shared<ElementGraphs>();
   ElementGraph& graph = graph_of(*store.graphs, store, element);
   const auto model = std::make_shared<GraphModel>(graph.styles);
-  if (graph.building) return model;  // one of its expressions asks for it
+  if (graph.building) return model;  // empty: one of the graph's own expressions asks for it
   if (graph.version != store.data_version() || graph.models.size() > 100) graph.models.clear();
   graph.version = store.data_version();
   graph.definition = store.hold_definition();

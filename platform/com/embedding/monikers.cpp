@@ -1,4 +1,5 @@
-// Names of files and of items in them, and the objects that have such a file open.
+// Monikers: names that lead to objects, which are files or items in them. An object that has such a file open can
+// register, and is then found by its name.
 #include <algorithm>
 #include <filesystem>
 #include <map>
@@ -13,13 +14,14 @@ namespace {
 // An object that has told under which name it is open.
 struct Running {
   std::u16string name;
-  IUnknown* object;  // held until it is revoked: at the thread's end its library may be gone
+  // Held by hand until it is revoked. A Ref would let go of it at the thread's end, when its library may be gone.
+  IUnknown* object;
 };
 thread_local std::map<uint32_t, Running> running;
 
 IUnknown* find_running(std::u16string_view name) {
-  for (const auto& [cookie, one] : running) {
-    if (one.name == name) return one.object;
+  for (const auto& [cookie, registered] : running) {
+    if (registered.name == name) return registered.object;
   }
   return nullptr;
 }
@@ -62,7 +64,7 @@ class Moniker final : public Object<IMoniker> {
     return file_ + u"!" + item_;
   }
 
-  // Where no class can read the file, the built-in object for files does.
+  // Opens the file with the class that is registered for it. If there is none, the built-in object for files takes it.
   HRESULT open_file(Ref<IUnknown>& document) {
     CLSID id;
     HRESULT made = GetClassFile(file_.c_str(), &id);
@@ -93,7 +95,7 @@ HRESULT CreateFileMoniker(const OLECHAR* path, const OLECHAR* item, IMoniker** o
   return S_OK;
 }
 
-// The whole name if there is such a file, else an item follows the last "!".
+// The name is that of a file or, if there is no such file and it has a "!", that of a file and an item in it.
 HRESULT MkParseDisplayName(const OLECHAR* given, IMoniker** out) {
   const std::u16string name = given ? given : u"";
   const size_t mark = name.rfind(u'!');

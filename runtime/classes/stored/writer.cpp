@@ -1,5 +1,5 @@
-// Writes compiled groups. Live values become constants on the way: pools are copied first, and behind the sections that
-// refer to them, so that writing a running group changes nothing in it.
+// Writes compiled groups. Live values become constants on the way. They are added to copies of the group's pools of
+// constants, so that nothing changes in a group that is running.
 #include <cstring>
 #include <stdexcept>
 
@@ -27,7 +27,7 @@ void ob_const_write(Writer& out, const ConstPool& pool) {
   out.array(pool.mappings);
 }
 
-// Where the live values of a table or image go.
+// The pool of constants to which the live values of a table or image are added.
 struct ValuePool {
   ConstPool& pool;
   uint32_t selector;
@@ -85,8 +85,8 @@ StoredPrototype stored_prototype(const OB_PROTOTYPE& p) {
           p.state,  p.exception_count, {0, 0},       p.exceptions};
 }
 
-// The slots that the class implements itself; a group whose vtables weren't built still has the records that it was
-// read with.
+// The slots that the class implements itself. If its table of slots was never built, they are those with which the
+// class was read.
 std::vector<CompiledSlot> ob_get_class_vtab_routines(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type) {
   if (type.vtable.empty()) return type.compiled;
   std::vector<CompiledSlot> result;
@@ -168,7 +168,8 @@ void ob_typedef_write(Writer& out, const OB_GROUP_DATA& group, const ValuePool& 
 
 }  // namespace
 
-// What refers to the constants is written first, since that adds to them. They stand in front of it all the same.
+// In the file the constants come before the sections that refer to them. But writing these sections adds to the
+// constants, so they are written first, and put behind the constants at the end.
 std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vector<GlobalSymbol>* linked) {
   ConstPool constants = group.constants;
   const ValuePool values{constants, pool_of_group};
@@ -190,7 +191,7 @@ std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vecto
   out.put(group.reserved);
   out.put(count16(group.globals.size(), "global names", group.group_name()));
   for (GlobalSymbol symbol : linked ? *linked : group.globals) {
-    if (!linked) symbol.group = no_group;  // numbers of groups mean something in their session only
+    if (!linked) symbol.group = no_group;  // the numbers of groups only mean something within a session
     if (!linked && symbol.is_reference()) symbol.flags &= uint16_t(~0x60);
     out.put(symbol);
   }

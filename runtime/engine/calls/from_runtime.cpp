@@ -1,4 +1,5 @@
-// The front of the interpreter for everybody but scripts: a frame that ends the run lies below the routine's own.
+// How everybody but scripts calls scripts. Below the frame of the called routine lies one that ends the run of the
+// interpreter, so that it comes back here.
 #include "runtime/distrib/distrib.h"
 #include "runtime/engine/calls/from_runtime.h"
 
@@ -29,7 +30,7 @@ const Ins* exit_instruction() {
 
 namespace {
 
-// Keeps a native's state while it calls back.
+// A native that calls scripts finds its arguments and result unchanged afterwards.
 class NativeScope {
  public:
   explicit NativeScope(CallState& call)
@@ -54,8 +55,8 @@ class NativeScope {
   Slot result_;
 };
 
-// What the system refuses a native, memory above all, is an error of the script like any other. No C++ exception may
-// pass the frames: they would stay on the stack.
+// Turns a C++ exception of a native, such as that there is no more memory, into an error of the script. It mustn't go
+// on through the interpreter, whose frames would stay on the stack.
 void raise_thrown(ObThis* s, const std::exception& thrown) try {
   const MemoryEmergency emergency;
   if (dynamic_cast<const std::bad_alloc*>(&thrown)) rt_error(s, err_no_memory);
@@ -74,7 +75,7 @@ uint32_t rt_nesting_level(const ObThis* s) {
 
 namespace {
 
-// Runs until the entry frame is reached again. The arguments lie behind slot 0.
+// Runs the routine or expression until the frame below it is reached. The arguments lie behind slot 0.
 CallResult run_to_end(ObThis* s, const Callee& callee, Slot* slot0, uint32_t count) {
   CallResult entered = call_failed;
   try {
@@ -96,7 +97,8 @@ CallResult run_to_end(ObThis* s, const Callee& callee, Slot* slot0, uint32_t cou
   }
 }
 
-// Plain arguments go over to the new frame; packages and read-only values stay the caller's.
+// Puts an argument into its slot. The new frame owns it from then on, unless it is a reference or read-only: those stay
+// the caller's.
 void hand_over(Slot& slot, OBDATA& argument) {
   if (argument.flags & mode_mask) {
     slot.set(node_borrowed(argument));
@@ -110,7 +112,7 @@ void hand_over(Slot& slot, OBDATA& argument) {
   }
 }
 
-// Scripts that call each other through native code use up the thread's own stack.
+// Whether the thread's own stack is nearly used up, which happens when scripts call each other through native code.
 bool thread_stack_is_full() {
   // Asking for the main thread's stack reads a file, which most applications never nest deeply enough to need.
   const auto here = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
@@ -133,8 +135,8 @@ bool thread_stack_is_full() {
   return here < lowest;
 }
 
-// A script that is interrupted by an error or a destructor may have temporaries beyond the top, so all its slots are
-// left alone. Those in between may hold anything.
+// Where the stack can be used by a new run. A script that was interrupted by an error or a destructor may have
+// temporaries above the top of the stack, so the new run begins behind all slots that the script could use.
 Slot* first_free_slot(const EngineState& e) {
   Slot* const top = stack_top(e);
   if (!e.frame->routine) return top;
@@ -145,13 +147,13 @@ Slot* first_free_slot(const EngineState& e) {
 struct EntryPlace {
   explicit EntryPlace(const EngineState& e) : outer(e.frame), outer_top(stack_top(e)), gap(first_free_slot(e)) {}
   Slot* slot0() const { return gap + 1; }
-  bool interrupts() const { return outer_top != outer->base; }  // somebody who has temporaries
+  bool interrupts() const { return outer_top != outer->base; }  // a script that has temporaries
   Frame* const outer;
   Slot* const outer_top;
   Slot* const gap;
 };
 
-// Done: there is room for the call, and nothing stops the session.
+// Answers call_done if there is room for the call and nothing stops the session.
 CallResult may_enter(ObThis* s, const EntryPlace& place, size_t count) {
   EngineState& e = s->engine;
   const bool has_room = reinterpret_cast<std::byte*>(place.slot0() + count + 8) <= e.real_limit;
@@ -162,7 +164,7 @@ CallResult may_enter(ObThis* s, const EntryPlace& place, size_t count) {
   return e.halt_flag() ? call_was_stopping : call_done;
 }
 
-// The routine's frame will come behind this one, which ends the run.
+// Makes the frame that ends the run, and puts the arguments where the routine's frame will find them.
 void enter(ObThis* s, const EntryPlace& place, std::span<OBDATA> arguments) {
   EngineState& e = s->engine;
   Slot* const slot0 = place.slot0();
@@ -189,7 +191,8 @@ void leave(ObThis* s, const EntryPlace& place, size_t count, Slot& result) {
   if (place.interrupts()) e.calls->interrupted.pop_back();
 }
 
-// Nobody is left who could catch an exception, and the session may wait for long.
+// At the end of an outermost call nobody is left who could catch an exception, so it is reported. And garbage is
+// collected, since the session may wait for a long time now.
 void settle_outermost(ObThis* s, Slot& result) {
   const uint32_t level = rt_nesting_level(s);
   const std::vector<uint32_t>& marks = s->engine.reentry_marks;
@@ -217,7 +220,8 @@ CallResult run_from_outside(ObThis* s, const Callee& callee, std::span<OBDATA> a
   return ended;
 }
 
-// The expression has a frame of its own, with the running routine's variables lent to it.
+// Computes an expression, as debuggers do. It runs in a frame of its own, to which the variables of the running routine
+// are lent.
 std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routine& expression, std::u16string* why) {
   const Frame* here = script_frame(s, 0);
   const DecodedRoutine* around = here ? here->routine : nullptr;

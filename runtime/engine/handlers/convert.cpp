@@ -1,5 +1,5 @@
-// Conversions that need more than a word: decimals, text, and whatever an any variable held. Each works on the slot
-// that lies op[1] below the top.
+// Instructions that convert values which don't fit into a word: decimals, texts, and values from variables of type any.
+// Each works on the slot that lies op[1] below the top.
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
@@ -45,7 +45,7 @@ int32_t string_to_array(ObThis* s, Slot* top, const uint16_t* op) {
   return 1;
 }
 
-// The bounds lie on top, the lower one highest.
+// The bounds of the array lie on top of the stack, the lower one above the upper one.
 int32_t string_to_bounded_array(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-op[1]];
   const ArrayBound bounds{int32_t(top[-1].node.u), int32_t(top[-2].node.u)};
@@ -70,11 +70,11 @@ int32_t array_to_string(ObThis* s, Slot* top, const uint16_t* op) {
 template <uint16_t type>
 int32_t from_any(ObThis* s, Slot* top, const uint16_t* op) {
   const int32_t go_on = ot_convert_any(s, top[-op[1]], class_handle(no_group, type));
-  force_type(s, top[-op[1]], type);  // a finally part goes on with a null
+  force_type(s, top[-op[1]], type);  // after an error a finally part may go on, and finds a null of this type
   return go_on;
 }
 
-// A built-in type is read in the built-in group, any other in the group whose code runs.
+// The class that the running code means by this id: a built-in one, or one as the code's group numbers it.
 OB_CLASS_HNDL named_class(ObThis* s, uint16_t id) {
   const bool built_in = class_kind(id) == ClassKind::system;
   const uint16_t group = built_in ? s->typedef_group_id : ob_running_group(s)->id;
@@ -85,7 +85,7 @@ int32_t from_any_to_class(ObThis* s, Slot* top, const uint16_t* op) {
   return ot_convert_any(s, top[-op[1]], named_class(s, op[2]));
 }
 
-// An object for a parameter or result of a class below that of its variable.
+// Checks an object that is passed or returned as one of a class which descends from that of its variable.
 int32_t to_descendant(ObThis* s, Slot* top, const uint16_t* op) {
   const OBDATA& value = top[-op[1]].node;
   if (!value.is_object() || !value.object) return 1;
