@@ -215,6 +215,11 @@ void rt_InitBreakpointsForRun(ObThis* s) {
 
 namespace {
 
+bool is_set(const ObThis* s, const RT_BREAK& breakpoint) {
+  if (!s->debugger) return false;
+  return std::ranges::any_of(s->debugger->breakpoints, [&](const auto& known) { return known.get() == &breakpoint; });
+}
+
 // Whether to stop there now. A condition that can't be evaluated, or isn't true or false, stops every time.
 bool is_hit(ObThis* s, RT_BREAK& breakpoint) {
   bool holds = true;
@@ -224,6 +229,7 @@ bool is_hit(ObThis* s, RT_BREAK& breakpoint) {
     const bool answers = evaluated && result.type == type_boolean;
     holds = result.u == 1 && !result.is_null();
     ot_free_out_node(s, result);
+    if (!is_set(s, breakpoint)) return false;  // the condition has run a script that removed it
     if (!answers) return true;
   }
   if (!breakpoint.pass_count) return holds;
