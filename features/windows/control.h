@@ -7,6 +7,7 @@
 #include <array>
 #include <span>
 
+#include "platform/toolkit/desktop.h"
 #include "platform/toolkit/drops.h"
 #include "platform/toolkit/widget.h"
 #include "runtime/events/system_events.h"
@@ -223,6 +224,16 @@ bool FN_CtlCreateAll(CtlData& container);  // those of its control[]
 void FN_RegisterPart(CtlData& owner, OB_OBJECT_BASE* part, void (*assigned)(CtlData&, OB_OBJECT_BASE*, uint16_t field));
 
 // ---- Messages and keys
+
+// Whether a box has come up since, or any other window. It may say that a value is wrong, and then the key that has led
+// to it must not press a button as well. A press of the mouse ends with a box, too.
+class BoxWatch {
+ public:
+  bool has_come() const { return ui::desktop().activations() != before_; }
+
+ private:
+  const uint32_t before_ = ui::desktop().activations();
+};
 
 int32_t send_to_parent(const CtlData&, const Message&);
 int32_t FN_ControlCommand(const Message&);                   // WM_COMMAND, WM_NOTIFY or scrolling of a control

@@ -35,9 +35,10 @@ class Desktop {
 
   // ---- Focus and activation
   Ref<Widget> focus() const;
-  Ref<Widget> active() const;  // a top-level window
-  void set_focus(Widget*);     // activates the window around it, then WM_KILLFOCUS and WM_SETFOCUS
-  void activate(Widget&);      // the window around it: raises it, WM_NCACTIVATE and WM_ACTIVATE
+  Ref<Widget> active() const;    // a top-level window
+  uint32_t activations() const;  // how often another one, or none, has become active
+  void set_focus(Widget*);       // activates the window around it, then WM_KILLFOCUS and WM_SETFOCUS
+  void activate(Widget&);        // the window around it: raises it, WM_NCACTIVATE and WM_ACTIVATE
 
   // ---- Input, as it was when the current message was made
   Point pointer() const;

@@ -19,7 +19,7 @@ bool RichRecord::begin() {
   return true;
 }
 
-// Keys that lead to other controls don't reach the text or an event: Tab, and Enter if there is a default button.
+// Keys that lead to other controls don't reach the text or an event: Tab, and Enter without Shift if there is a default button.
 int32_t RichRecord::procedure(const Message& m) {
   if (view().take_errand(m)) return 0;
   const bool is_enter = m.wparam == ui::key_enter;
@@ -30,7 +30,7 @@ int32_t RichRecord::procedure(const Message& m) {
       widget->command(was_modified);
       break;
     case WM_KEYDOWN:
-      if (is_enter) enter_is_text_ = !FN_HasDefaultButton(*this);
+      if (is_enter) enter_is_text_ = ui::desktop().modifiers().shift || !FN_HasDefaultButton(*this);
       if (is_enter && enter_is_text_) return dispatch(m);
       if (FN_ControlKeyNavigate(*this, m) || !live) return 0;
       return dispatch(m);

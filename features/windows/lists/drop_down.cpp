@@ -78,7 +78,9 @@ int32_t DropDownRecord::key(const Message& m) {
   const bool edits = field().editable();
   const bool was_open = field().is_open();
   const bool is_enter = m.wparam == ui::key_enter && !with_alt;
+  const BoxWatch boxes;
   if (edits && is_enter) tell_if_modified();
+  if (boxes.has_come()) return 0;
 
   // Up and down walk through the list; in a field that is typed into only Alt does, which opens it.
   const bool is_vertical = m.wparam == ui::key_up || m.wparam == ui::key_down;

@@ -93,6 +93,7 @@ Desktop& Desktop::of_thread() {
 std::vector<Ref<Widget>> Desktop::windows() const { return state_->windows; }
 Ref<Widget> Desktop::focus() const { return state_->focus.lock(); }
 Ref<Widget> Desktop::active() const { return state_->active.lock(); }
+uint32_t Desktop::activations() const { return state_->activations; }
 Ref<Widget> Desktop::capture() const { return state_->capture.lock(); }
 Point Desktop::pointer() const { return state_->pointer; }
 Stylus Desktop::stylus() const { return state_->stylus; }
@@ -148,6 +149,7 @@ void Desktop::State::change_active(Widget* to) {
   const Ref<Widget> next = to ? to->ref() : nullptr;
   const Ref<Widget> old = active.lock();
   if (old == next) return;
+  ++activations;
   active = next;
   const auto overtaken = [&] { return active.lock() != next; };
   if (old) {

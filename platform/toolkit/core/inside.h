@@ -109,6 +109,7 @@ struct Desktop::State final : MessageSource {
 
   // ---- desktop.cpp
   void change_active(Widget*);
+  uint32_t activations = 0;
   void raise(Widget& top_level);
   void withdraw(Widget&);  // it is hidden or ends: focus, activation and mouse go elsewhere
   void release_input(Widget&);

@@ -203,6 +203,7 @@ void Viewer::fit_editor(const Item& item, bool has_it) {
 }
 
 void Viewer::select_text() {
+  if (!has_focus()) focus();  // a button's script may have asked for the text
   if (const Ref<ui::Edit> edit = editor()) edit->select_all();
 }
 
