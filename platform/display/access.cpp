@@ -270,6 +270,66 @@ void init_value(AtkValueIface* value) {
   value->get_increment = [](AtkValue*) { return 1.; };
 }
 
+// ---- Tables. Their rows are children, whose children are the cells that can be seen.
+
+bool is_table(const AtkObject* object) { return object && ATK_IS_TABLE(object); }
+
+// Row 0 has the headings. Null if the cell is out of sight.
+AtkObject* find_cell(void* table, int row, int column) {
+  for (AtkObject* line : facts(table).children) {
+    for (AtkObject* cell : facts(line).children) {
+      const AccessNode& node = facts(cell).node;
+      if (node.column == column && node.row == row) return cell;
+    }
+  }
+  return nullptr;
+}
+
+AtkObject* table_around(void* cell) {
+  AtkObject* above = atk_object_peek_parent(ATK_OBJECT(cell));
+  while (above && !is_table(above)) above = atk_object_peek_parent(above);
+  return above;
+}
+
+// The places that a reader asks for begin with 0, and so do those of the rows without the headings.
+void init_table(AtkTableIface* table) {
+  table->get_n_rows = [](AtkTable* self) { return int(facts(self).node.row); };
+  table->get_n_columns = [](AtkTable* self) { return int(facts(self).node.column); };
+  table->ref_at = [](AtkTable* self, int row, int column) -> AtkObject* {
+    AtkObject* const cell = find_cell(self, row + 1, column + 1);
+    return cell ? ATK_OBJECT(g_object_ref(cell)) : nullptr;
+  };
+  table->get_column_header = [](AtkTable* self, int column) { return find_cell(self, 0, column + 1); };
+  table->get_column_description = [](AtkTable* self, int column) -> const char* {
+    AtkObject* const heading = find_cell(self, 0, column + 1);
+    return heading ? atk_object_get_name(heading) : nullptr;
+  };
+}
+
+void init_cell(AtkTableCellIface* cell) {
+  cell->get_table = [](AtkTableCell* self) -> AtkObject* {
+    AtkObject* const table = table_around(self);
+    return table ? ATK_OBJECT(g_object_ref(table)) : nullptr;
+  };
+  cell->get_position = [](AtkTableCell* self, int* row, int* column) -> gboolean {
+    *row = facts(self).node.row - 1;
+    *column = facts(self).node.column - 1;
+    return *row >= 0;
+  };
+  const auto one = [](AtkTableCell*) { return 1; };
+  cell->get_row_span = one;
+  cell->get_column_span = one;
+  cell->get_column_header_cells = [](AtkTableCell* self) {
+    GPtrArray* const all = g_ptr_array_new_with_free_func(g_object_unref);
+    const AccessNode& node = facts(self).node;
+    AtkObject* const table = table_around(self);
+    AtkObject* const heading = table && node.row ? find_cell(table, 0, node.column) : nullptr;
+    if (heading) g_ptr_array_add(all, g_object_ref(heading));
+    return all;
+  };
+  cell->get_row_header_cells = [](AtkTableCell*) { return g_ptr_array_new_with_free_func(g_object_unref); };
+}
+
 // A type of ours below one of the desktop's, with nothing added but what `init` changes.
 template <class Class = void>
 GType derive(GType parent, const char* name, void (*init)(Class*) = nullptr) {
@@ -301,6 +361,10 @@ GType type_for(const AccessNode& node) {
   static const GType text = with(derive(plain, "KxTextNode"), ATK_TYPE_TEXT, init_text);
   static const GType value = with(derive(plain, "KxValueNode"), ATK_TYPE_VALUE, init_value);
   static const GType both = with(derive(text, "KxSpinNode"), ATK_TYPE_VALUE, init_value);
+  static const GType table = with(derive(plain, "KxTableNode"), ATK_TYPE_TABLE, init_table);
+  static const GType cell = with(derive(plain, "KxCellNode"), ATK_TYPE_TABLE_CELL, init_cell);
+  if (node.column && node.role == "table") return table;
+  if (node.column && !node.text) return cell;
   if (node.text && node.value) return both;
   if (node.text) return text;
   if (node.value) return value;
@@ -417,7 +481,7 @@ static void relate(const Objects& objects) {
     AtkObject* const above = branch.back();
     branch.push_back(object);
     if (!above) continue;
-    if (node.level > 1) facts(object).relations[ATK_RELATION_NODE_CHILD_OF] = {above};
+    facts(object).relations[ATK_RELATION_NODE_CHILD_OF] = {above};
     if (!is_long_list(facts(parent))) facts(above).relations[ATK_RELATION_NODE_PARENT_OF].push_back(object);
   }
   for (const auto& [group, members] : groups) {

@@ -84,6 +84,8 @@ class Describer {
     node.place = a.place;
     node.level = a.level;
     node.count = a.count;
+    node.row = a.row;
+    node.column = a.column;
     using enum AccessNode::Flag;
     for (const auto& [on, flag] : {std::pair{a.disabled, disabled},
                                    {a.checked, checked},

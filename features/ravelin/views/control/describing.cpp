@@ -18,7 +18,7 @@ const char* role_of(const Piece& piece) {
   if (piece.editor == Editor::check) return "check box";
   if (piece.cell) return "table cell";
   if (!piece.column()) return "label";
-  if (piece.editor == Editor::radio) return "grouping";
+  if (piece.editor == Editor::radio) return "panel";
   return piece.editor >= Editor::list ? "combo box" : "entry";
 }
 
@@ -51,6 +51,17 @@ ui::Accessible describe_piece(const Piece& piece, const Definition& definition) 
   return about;
 }
 
+// The fields of a grid's columns, from left to right.
+std::vector<int> columns_of(const Layout& layout) {
+  std::vector<const Item*> cells;
+  for (const Item& item : layout.detail.items)
+    if (item.cell && !item.caption) cells.push_back(&item);
+  std::ranges::stable_sort(cells, {}, [](const Item* cell) { return cell->bounds.x; });
+  std::vector<int> fields;
+  for (const Item* cell : cells) fields.push_back(cell->field);
+  return fields;
+}
+
 }  // namespace
 
 // One part for each strip that is in sight, with its pieces as further parts, from the top.
@@ -60,6 +71,11 @@ void Viewer::describe(ui::Accessible& self) const {
   self.role = scene_.layout->form ? "form" : "table";
   const Piece* const current = focused() ? current_piece().second : nullptr;
   std::vector<ui::Accessible> lines;
+  const std::vector<int> columns = columns_of(*scene_.layout);
+  if (!scene_.layout->form) {
+    self.row = store_->row_count();
+    self.column = int32_t(columns.size());
+  }
   int part = 0;
   uint16_t further = UINT16_MAX;  // for what isn't a piece: two parts with one number would be the same to a reader
   for (const Strip& strip : scene_.strips) {
@@ -73,6 +89,11 @@ void Viewer::describe(ui::Accessible& self) const {
       about.part = uint16_t(part <= UINT16_MAX ? part : 0);
       about.bounds = piece.box.intersection(strip.clip);
       about.focused = &piece == current;
+      const auto column = std::ranges::find(columns, piece.field);
+      if (piece.cell && column != columns.end()) {
+        about.column = int32_t(column - columns.begin()) + 1;
+        about.row = piece.caption ? 0 : strip.stripe.row;
+      }
       for (const Option& option : piece.options)
         if (piece.editor == Editor::radio)
           about.parts.push_back({.role = "radio button",
