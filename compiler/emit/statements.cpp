@@ -42,7 +42,7 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
     if (local.readonly) mode = mode_readonly;
     if (local.name && check_.find_local(local.name))
       errors_.add(header.place.line, u"there are two parameters '%s'", local.name->text);
-    std::u16string name = u"\1p" + std::u16string(1, char16_t(u'0' + i));
+    std::u16string name = u"\1p" + std::u16string(1, char16_t(u'0' + i));  // which no script can write
     if (local.name) name = local.name->text;
     local.index = code_.variable(name, stored, local_id(declared.type), mode);
     check_.locals.push_back(local);

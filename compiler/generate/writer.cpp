@@ -112,7 +112,7 @@ std::string line_of(const MachineStep& step, bool runs_often) {
   return line + ")\n";
 }
 
-// Which instructions are in a loop, or in a short routine, which loops may call.
+// Tells for each instruction whether it is in a loop, or in a short routine, which loops may call.
 std::vector<bool> often_run(const std::vector<MachineStep>& steps) {
   constexpr size_t is_short = 34;
   std::vector<bool> often(steps.size(), steps.size() <= is_short);

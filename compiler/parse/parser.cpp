@@ -61,7 +61,7 @@ void Parser::end_statement(const char16_t* wanted) {
   if (!at(Tok::end)) take();
 }
 
-// To the start of the next statement, after an error in this one.
+// After an error, goes on to the start of the next statement.
 void Parser::skip_statement() {
   while (!at_statement_end()) take();
   if (!at(Tok::end)) take();
@@ -74,7 +74,7 @@ void Parser::skip_declaration() {
   skip_statement();
 }
 
-// To the next comma outside of brackets, or to the end of the statement.
+// After an error, goes on to the next comma outside of brackets, or to the end of the statement.
 void Parser::skip_to_comma() {
   int open = 0;
   while (!at_statement_end()) {

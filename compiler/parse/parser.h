@@ -13,7 +13,7 @@ class Parser {
   // Lines are counted from first_line, in messages and trees alike.
   Parser(NameTable& names, Errors& errors, Arena& arena, std::u16string_view text, uint32_t first_line);
 
-  // One for each kind of piece; each reads to the end of the text. A null result has been reported.
+  // There is a function for each kind of piece, which reads to the end of the text. A null result has been reported.
   TypeDeclaration* type_declaration();
   std::span<Variable> variables();  // global, shared and instance variables
   std::span<Prototype> prototypes(bool external);

@@ -21,7 +21,7 @@ const char* const sql_words[] = {"connect", "disconnect", "commit",     "rollbac
 
 bool is_letter(char16_t c) { return unsigned((c | 0x20) - u'a') < 26; }
 
-// The same for all letter cases of a name.
+// A name has one hash, whatever its letter case.
 uint32_t hash_lower(std::u16string_view text) {
   uint32_t h = 2166136261u;
   for (char16_t c : text) h = (h ^ to_lower(c)) * 16777619u;

@@ -375,7 +375,7 @@ Statement* Parser::declaration() {
   return s;
 }
 
-// Both begin with an operand; the sign behind it tells which it is.
+// Assignments and calls begin with an operand; the sign behind it tells which of them it is.
 Statement* Parser::assignment_or_call() {
   const uint32_t line = look().line;
   uint8_t flags = 0;

@@ -79,7 +79,8 @@ bool compose_on_desktop(const MailDraft& draft) {
       case mail::Recipient::originator: break;
     }
   }
-  if (words.size() == 2) words.push_back("mailto:");
+  if (words.size() == 2) words.push_back("mailto:");  // an empty letter
+
   if (!names_display()) return false;
   return start_program(std::move(words));
 }

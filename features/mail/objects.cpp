@@ -78,6 +78,8 @@ MailDraft draft_of(OB_OBJECT_BASE* object) {
                    .type = text(object, message::messagetype),
                    .conversation = text(object, message::conversationid),
                    .wants_receipt = ob_get_int_field(object, message::receiptrequested) != 0}};
+
+  // Attachments are told by their paths. They are read when the letter is sent.
   for (OB_OBJECT_BASE* item : items(object, message::attachmentfile)) {
     const std::string& path = draft.paths.emplace_back(native_path(ob_get_string_field(item, file::pathname)));
     const std::string given = text(item, file::filename);
@@ -118,10 +120,12 @@ void set_message(ObThis* s, OB_OBJECT_BASE* object, const MailDraft& draft, cons
   ob_set_field(object, message::receiptrequested, node_boolean(letter.wants_receipt));
   ob_set_field(object, message::messagesent, node_boolean(!stored.draft));
   ob_set_field(object, message::unread, node_boolean(stored.unread));
+
   // The sender is the first recipient of a letter that was read.
   std::vector<mail::Recipient> people = letter.recipients;
   people.insert(people.begin(), letter.from);
   set_recipients(s, object, people);
+
   size_t next = 0;
   for (OB_OBJECT_BASE* item : new_items(s, object, message::attachmentfile, draft.paths.size())) {
     const mail::Attachment& attachment = letter.attachments[next];

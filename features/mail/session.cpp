@@ -97,7 +97,9 @@ mail::Profile profile_named(const std::u16string& name) {
   const bool has_own = !name.empty() && !ini_section(settings_path(), own_section).empty();
   const std::u16string section = has_own ? own_section : u"mail";
   const auto setting = [&](std::u16string_view key) { return get_setting(section, key, u""); };
-  const std::u16string user = has_own || name.empty() ? setting(u"user") : name;
+
+  std::u16string user = setting(u"user");
+  if (!has_own && !name.empty()) user = name;
   const std::u16string authorities = setting(u"cafile");
   return {.from = parse_recipient(to_utf8(setting(u"from"))).value_or(mail::Recipient()),
           .smtp = to_utf8(setting(u"smtp")),
@@ -179,10 +181,14 @@ Code save(MailDraft draft, const std::string& id, mail::Account& account) {
 // Each letter's files get a new folder that only the user can enter. They are the script's to move or delete; the
 // folder goes when it is empty.
 Code write_attachments(ObThis* s, MailDraft& draft) {
+  const auto code_for = [](bool disk_is_full) {
+    if (disk_is_full) return mailreturndiskfull;
+    return mailreturnattachmentwritefailure;
+  };
   if (draft.letter.attachments.empty()) return mailreturnsuccess;
   std::error_code ignored;
   std::string folder = (std::filesystem::temp_directory_path(ignored) / "kx-mail-XXXXXX").string();
-  if (!mkdtemp(folder.data())) return errno == ENOSPC ? mailreturndiskfull : mailreturnattachmentwritefailure;
+  if (!mkdtemp(folder.data())) return code_for(errno == ENOSPC);
   try {
     MailContext& context = state_of<MailContext>(s);
     context.remove_empty_folders();
@@ -198,7 +204,7 @@ Code write_attachments(ObThis* s, MailDraft& draft) {
     return mailreturnsuccess;
   } catch (const std::system_error& error) {
     std::filesystem::remove_all(folder, ignored);
-    return error.code() == std::errc::no_space_on_device ? mailreturndiskfull : mailreturnattachmentwritefailure;
+    return code_for(error.code() == std::errc::no_space_on_device);
   }
 }
 
@@ -279,7 +285,8 @@ int32_t fnmailGetMessages(ObThis* s, uint32_t count) {
     if (!found) return mailreturnfailure;
     for (uint32_t i = 0; i < found->size(); ++i)
       ot_set_lvalue(s, *list.array->at(i), node_string(s, to_utf16((*found)[i])));
-    return found->empty() ? mailreturnnomessages : mailreturnsuccess;
+    if (found->empty()) return mailreturnnomessages;
+    return mailreturnsuccess;
   });
 }
 

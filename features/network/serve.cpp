@@ -103,7 +103,7 @@ struct Ending : FeatureState {
   }
 };
 
-// Only wakes the thread that takes it.
+// A request that only wakes the thread that takes it.
 class Nothing final : public ObRequest {
   int32_t execute(ObThis*) override { return 0; }
 };

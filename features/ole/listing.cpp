@@ -62,7 +62,11 @@ std::u16string KXOLE_TypeDescAsString(const TLIBATTR& library, TYPEDESC type) {
   if (base == VT_VOID) return {};
   const std::u16string_view name = message_text(text_of_type(base, named));
   const bool has_items = is_array || type.vt & VT_ARRAY;
-  return format_text(u"%s%s%s", is_reference ? "REF " : "", name, has_items ? "[]" : "");
+  std::u16string text;
+  if (is_reference) text += u"REF ";
+  text += name;
+  if (has_items) text += u"[]";
+  return text;
 }
 
 // "RESULT NAME(TYPE PARAMETER, ...)", without the brackets for a property.

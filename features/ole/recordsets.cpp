@@ -215,7 +215,8 @@ int32_t KXADO_SetResultSet(ObThis* s, uint32_t) {
 int32_t KXADO_GetRecordSet(ObThis* s, uint32_t) {
   RefPackage* const variable = Arguments(s).place();
   const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
-  const std::shared_ptr<Dispatcher> target = place && place->is_object() ? dispatcher_of(s, place->object) : nullptr;
+  std::shared_ptr<Dispatcher> target;
+  if (place && place->is_object()) target = dispatcher_of(s, place->object);
   const auto rows = std::dynamic_pointer_cast<KXADORESULTSET>(result_set_of(s, ot_get_curr_obinst_expr(s)));
   const bool has_both = target && rows;
   if (has_both) target->Attach(rows->recordset->pdispVal);

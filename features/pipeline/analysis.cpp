@@ -36,7 +36,9 @@ std::vector<std::u16string> tables_of(db::Connection& connection, std::u16string
                                   u"window", u"for"}))
       break;
     const bool table_follows = outside && is_any(token, {u"from", u"join", u","});
-    if (tokens.next(token) && table_follows && !token.is(u"(")) tables.push_back(take_name(tokens, token));
+    const bool goes_on = tokens.next(token);
+    if (!goes_on || !table_follows) continue;
+    if (!token.is(u"(")) tables.push_back(take_name(tokens, token));
   }
   return tables;
 }
@@ -45,7 +47,8 @@ std::vector<std::u16string> tables_of(db::Connection& connection, std::u16string
 std::u16string procedure_of(std::u16string_view statement) {
   db::Tokens tokens(statement);
   db::Token token;
-  if (!tokens.find(u"execute", token) || !tokens.next(token) || token.is(u";")) return u"output";
+  if (!tokens.find(u"execute", token)) return u"output";
+  if (!tokens.next(token) || token.is(u";")) return u"output";
   return split_name(take_name(tokens, token), 3).back().text;
 }
 

@@ -129,7 +129,8 @@ struct HostPipe final : Host {
     if (pipe.busy()) return already_running;
     const Taken from(source);
     const Taken to(destination);
-    if ((source && !from) || (destination && !to)) return already_running;
+    if (source && !from) return already_running;
+    if (destination && !to) return already_running;
     body();
     return keep({});
   } catch (const Failure& failure) {

@@ -107,7 +107,8 @@ std::u16string Reader::value() {
   for (;; at_++) {
     if (at_ == text_.size()) fail(u"the text ends within this value");
     char16_t c = text_[at_];
-    if (!quoted && (c == u',' || c == u')')) break;
+    const bool ends_value = c == u',' || c == u')';
+    if (ends_value && !quoted) break;
     if (c == u'"') {
       quoted = !quoted;
       continue;

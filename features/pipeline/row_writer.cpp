@@ -116,7 +116,8 @@ void RowWriter::fit(db::Connection& destination, const Target& target, db::Value
     return;
   }
   const bool is_moment = std::holds_alternative<DateTime>(value);
-  if (group == db::Group::text || (group == db::Group::moment && is_moment)) {
+  const bool stays_moment = is_moment && group == db::Group::moment;
+  if (stays_moment || group == db::Group::text) {
     db::convert(value, target.type, buffer);
   } else if (group == db::Group::whole && std::holds_alternative<double>(value)) {
     db::convert(value, db::Column{.type = target.type}, db::Type::int64, buffer);

@@ -73,7 +73,9 @@ void Run::check_blobs(const Place& place) {
     const db::TableName from = Place(source, Side::source, blob.table).name;
     const auto read = source.find_table(from);
     const auto emptied = destination.find_table(place.name);
-    if (read && emptied && read->name == emptied->name && read->owner == emptied->owner)
+    if (!read || !emptied) continue;
+    const bool is_the_same = read->name == emptied->name && read->owner == emptied->owner;
+    if (is_the_same)
       throw Failure{destination_failed, u"The table can't be emptied: the blobs are read from it", db::code_refused};
   }
 }

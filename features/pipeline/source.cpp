@@ -71,7 +71,10 @@ std::u16string literals(db::Connection& connection, const Argument& argument, co
   return list.empty() ? u"NULL" : list;
 }
 
-bool begins_name(char16_t c) { return (to_lower(c) >= u'a' && to_lower(c) <= u'z') || c > 127; }
+bool begins_name(char16_t c) {
+  const bool is_latin = to_lower(c) >= u'a' && to_lower(c) <= u'z';
+  return is_latin || c > 127;
+}
 
 }  // namespace
 

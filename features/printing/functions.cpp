@@ -70,7 +70,8 @@ int32_t print_shape(ObThis* s, uint32_t count, bool oval) {
   JobCall call(s, count);
   const draw::Point at = call.point();
   const draw::Size size = call.size();
-  const draw::Size radii = count > 6 ? call.size() : draw::Size();
+  draw::Size radii;
+  if (count > 6) radii = call.size();
   const int32_t thickness = call.integer();
   if (size.width < 0 || size.height < 0 || thickness < 0) return call.status(false);
   const draw::Size corners = oval ? size : draw::Size{2 * radii.width, 2 * radii.height};
@@ -125,7 +126,8 @@ draw::ImageRef picture_of_screen() {
 int32_t print_pixels(ObThis* s, uint32_t count, const std::function<draw::ImageRef()>& picture) {
   JobCall call(s, count);
   const draw::Point at = call.point();
-  const draw::Size size = call.more() ? call.size() : draw::Size();
+  draw::Size size;
+  if (call.more()) size = call.size();
   if (!call.ready()) return call.status(false);
   return print_picture(call, picture(), at, size);
 }
@@ -138,7 +140,8 @@ std::u16string face_for(const draw::Font& font, uint16_t family) {
     return usual_sans ? u"Sans" : font.face;
   }
   if (std::ranges::binary_search(draw::installed_faces(), font.face, NameLess())) return font.face;
-  return font.fixed_pitch || family == modern ? u"Monospace" : u"Serif";
+  const bool is_typewriter = font.fixed_pitch || family == modern;
+  return is_typewriter ? u"Monospace" : u"Serif";
 }
 
 // Texts and positions can stand in the same place, and only their types tell them apart.
@@ -146,16 +149,19 @@ bool is_text_argument(ObThis* s, uint32_t index) {
   const ArgumentList& list = s->call.arguments;
   const auto* node = reinterpret_cast<const OBDATA*>(reinterpret_cast<const char*>(list.nodes) + index * list.stride);
   if (node->is_reference()) node = ot_ref_place(s, *node->ref);
-  return node && (node->type == type_string || node->type == type_character);
+  if (!node) return false;
+  return node->type == type_string || node->type == type_character;
 }
 
 // (job [, tab before], text [, tab after])
 int32_t print_text(ObThis* s, uint32_t count) {
   JobCall call(s, count);
   const bool begins_with_text = count == 2 || (count == 3 && is_text_argument(s, 1));
-  const int32_t before = begins_with_text ? -1 : call.integer();
+  int32_t before = -1;
+  if (!begins_with_text) before = call.integer();
   const Text text = call.text();
-  const int32_t after = call.more() ? call.integer() : -1;
+  int32_t after = -1;
+  if (call.more()) after = call.integer();
   if (call.ready()) call->write(before, text, after);
   return call.status(call.ready());
 }
@@ -210,7 +216,8 @@ using namespace printing;
 // ([name [, ask]]): answers the number of the new job, or -1.
 int32_t fnPrintOpen(ObThis* s, uint32_t count) {
   Arguments call(s, count);
-  const Text name = call.more() ? call.text() : Text();
+  Text name;
+  if (call.more()) name = call.text();
   const bool ask = call.more() && call.boolean();
   print::Settings chosen = settings(s);
   if (call.null) return call.answer(node_long(-1));
@@ -248,7 +255,8 @@ int32_t fnPrintPage(ObThis* s, uint32_t count) {
 int32_t fnPrintSend(ObThis* s, uint32_t count) {
   JobCall call(s, count);
   std::u16string text(call.text());
-  const int16_t zero = call.more() ? call.integer() : 0;
+  int16_t zero = 0;
+  if (call.more()) zero = call.integer();
   if (zero > 0) std::ranges::replace(text, char16_t(zero), u'\0');
   if (!call.ready()) return call.status(false);
   const std::optional<std::string> bytes = to_ansi(text);
@@ -270,10 +278,12 @@ int32_t fnPrintText(ObThis* s, uint32_t count) {
   JobCall call(s, count);
   const Text text = call.text();
   const draw::Point at = call.point();
-  const int number = call.more() ? call.integer() : -1;
+  int number = -1;
+  if (call.more()) number = call.integer();
   std::optional<int> font;  // without one, the font that is set
   if (number != -1) font = number;
-  if (!call.ready() || (font && !call->has_font(*font))) return call.value(-1);
+  if (!call.ready()) return call.value(-1);
+  if (font && !call->has_font(*font)) return call.value(-1);
   return call.value(call->write_at(text, at, font));
 }
 

@@ -6,7 +6,7 @@
 namespace kx::printing {
 namespace {
 
-constexpr int32_t margin = 250;
+constexpr int32_t margin = 250;  // a quarter of an inch
 constexpr draw::Color black{};
 
 draw::TextLayout one_line(Text text, const draw::Font& font) {
@@ -24,6 +24,7 @@ int32_t ScriptJob::set_font(int number) {
   return one_line({}, font()).size().height;
 }
 
+// Pages without marks are printed only when something follows them.
 void ScriptJob::add_blank_pages() {
   for (; blank_pages_ > 0; --blank_pages_) {
     job->begin_page(job->paper());

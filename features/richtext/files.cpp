@@ -79,7 +79,7 @@ std::optional<Document> RichText::read_file(Text file, FileType type) const {
   return plain;
 }
 
-// In place of the selection, or of everything.
+// The file's text comes in place of the selection, or of everything.
 bool RichText::insert_file(Text file, FileType type, bool in_place_of_all) {
   std::optional<Document> read = read_file(file, type);
   if (!read) return false;

@@ -193,7 +193,8 @@ void CtlData::drop_items() {
 // Notes who has set a colour, in place of what the same row or message has set before.
 void CtlData::colored_by(Colored latest) {
   std::erase_if(colored_, [&](const Colored& one) {
-    return one.row == latest.row && one.command == latest.command && one.message.wparam == latest.message.wparam;
+    if (one.row != latest.row || one.command != latest.command) return false;
+    return one.message.wparam == latest.message.wparam;
   });
   colored_.push_back(std::move(latest));
 }
@@ -232,7 +233,8 @@ void CtlData::ended() {
   children.clear();
   if (const Ref<CtlData> around = made_in.lock()) std::erase(around->children, keep);
   Windows::of(runtime).forget_parts(*this);
-  if (openedAtRunTime && obj() && !runtime->engine.halt_flag()) obj()->destroy(true);
+  const bool has_own_object = openedAtRunTime && obj();
+  if (has_own_object && !runtime->engine.halt_flag()) obj()->destroy(true);
   bind(nullptr);
 }
 

@@ -38,6 +38,7 @@ FileRequest::Kind request_kind(const FileQuestion& question) {
   }
 }
 
+// The same question in the words of the desktop's own dialog.
 FileRequest request_for(const FileQuestion& question) {
   FileRequest request{.kind = request_kind(question),
                       .title = to_utf8(question.title),
@@ -97,7 +98,8 @@ FileAnswer choose_files_on_desktop(const FileQuestion& question) {
   for (;;) {
     std::optional<display::Event::Choice> choice = ui::ask_desktop(
         [&](Display& display, int32_t number, WindowId owner) { display.choose_file(number, owner, request); });
-    if (!choice || !choice->accepted || choice->paths.empty()) return {};
+    if (!choice || !choice->accepted) return {};
+    if (choice->paths.empty()) return {};
     std::vector<std::u16string> paths;
     for (std::string& path : choice->paths) {
       // The desktop hasn't warned of a file that only the completed name means: it asks again with that name.

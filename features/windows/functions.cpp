@@ -72,7 +72,8 @@ int32_t fnSetPosition(ObThis* s, uint32_t) {
       if (!w || !w->top_level()) return -1;
       w->frame().set_topmost(place == Place::topmost);
     }
-    if (w && (place == Place::top || place == Place::topmost)) bring_to_top(static_cast<WindowRecord&>(c));
+    const bool comes_forward = place == Place::top || place == Place::topmost;
+    if (w && comes_forward) bring_to_top(static_cast<WindowRecord&>(c));
     c.widget->update();
     return 1;
   });

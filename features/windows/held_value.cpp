@@ -30,8 +30,8 @@ HeldValue::HeldValue(ObThis* s, const OBDATA& to_copy) {
   if (to_copy.type == type_any && to_copy.is_null()) return;
   place_.reset(new Place{s, node_empty(type_any)});
   OBDATA value = node_borrowed(to_copy);
-  if (value.is_object() && value.object && ob_is_rtinst_autoinstantiate(*value.object))
-    value.object = ob_copy_rtinst(s, value.object);
+  const bool has_object = value.is_object() && value.object;
+  if (has_object && ob_is_rtinst_autoinstantiate(*value.object)) value.object = ob_copy_rtinst(s, value.object);
   if (value.is_object() || value.is_array()) state_of<HeldObjects>(s).places.insert(&place_->value);
   ot_assign_lvalue_any(s, place_->value, value);
 }

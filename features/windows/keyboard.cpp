@@ -55,7 +55,8 @@ void FN_TabFrom(CtlData& c, bool backward) {
   const size_t count = stops.size();
   const size_t own = size_t(std::ranges::find(stops, c.self()) - stops.begin());
   size_t next = 0;
-  if (own < count) next = (own + (backward ? count - 1 : 1)) % count;
+  const size_t step = backward ? count - 1 : 1;
+  if (own < count) next = (own + step) % count;
   CtlData& target = *stops[next];
   if (&target != &c) target.entered_by_tab();
   target.widget->focus();

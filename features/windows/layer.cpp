@@ -56,7 +56,8 @@ void end_application(ObThis* s, bool logout) {
 
 void end_applications(bool logout) {
   std::vector<ObThis*> applications;
-  if (ObThis* const s = rt_get_current_this(); s && s->app_info) applications.push_back(s);  // it may have but a box
+  ObThis* const current = rt_get_current_this();
+  if (current && current->app_info) applications.push_back(current);  // it may show only a message box
   for (const Ref<ui::Widget>& window : ui::desktop().windows()) {
     const Ref<CtlData> record = FN_GetWindowRecord(window.get());
     if (!record) continue;
@@ -92,7 +93,8 @@ Windows& Windows::of(ObThis* s) {
 
 bool Windows::end_with_user(ObThis* s) {
   ObThis* const root = s ? ob_root_session(s) : nullptr;
-  if (!root || !root->app_info || !s->app_info) return false;
+  if (!root || !root->app_info) return false;
+  if (!s->app_info) return false;
   ui::desktop().end_applications = end_applications;
   if (!root->app_info->hosted) ui::desktop().join_session();
   return !root->app_info->hosted;
@@ -168,6 +170,7 @@ void FN_RegisterPart(CtlData& owner, OB_OBJECT_BASE* part, Windows::PartListener
   Windows::of(owner.runtime).add_part(owner, part, listener);
 }
 
+// A script has changed a field of a control, of the application, of a menu, or of an object that belongs to a control.
 void Windows::field_assigned(OB_OBJECT_BASE* object, uint32_t field) {
   if (const Ref<CtlData> record = FN_GetObjectWindowRecord(object)) return record->field_assigned(uint16_t(field));
   if (object == s_->app_info->applicationObject.object) return FN_ApplicationFieldUpdate(s_, object, uint16_t(field));

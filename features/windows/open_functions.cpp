@@ -55,9 +55,12 @@ OpenRequest::OpenRequest(ObThis* s, uint32_t count, bool with_parameter)
   parent_missing_ = !parent;
 }
 
+// A window that the variable already shows is only raised. Otherwise a new object goes into the variable, and `open`
+// makes its window; without one the object is destroyed again.
 int16_t OpenRequest::run(void (*raise)(WindowRecord&), const std::function<int32_t(OB_OBJECT_BASE*)>& open) {
   const OBDATA* const place = variable_ ? ot_ref_place(s_, *variable_) : nullptr;
-  if (!place || arguments.null || !s_->app_info) return -1;
+  if (!place || arguments.null) return -1;
+  if (!s_->app_info) return -1;
   const Ref<WindowRecord> shown = FN_GetScriptWindow(place->object);
   if (place->object && !shown) return -1;
   if (parent_missing_) {
@@ -68,12 +71,14 @@ int16_t OpenRequest::run(void (*raise)(WindowRecord&), const std::function<int32
     raise(*shown);
     return 1;
   }
+
   if (parameter_) FN_SetMessageParm(s_, *parameter_);
   OB_OBJECT_BASE* created;
   if (class_name_) created = ot_create_obinst_with_name(s_, variable_, *class_name_);
   else created = ot_create_obinst_at_lval(s_, variable_);
   const KeptValue made(s_, created);
   if (!made.value.object) return -1;
+
   const bool is_window = ob_get_obinst_system_class(s_, made.value.object) == ids::type::window;
   int32_t result = -1;
   if (is_window && !s_->engine.pending_exception) result = open(made.value.object);
@@ -96,7 +101,8 @@ int32_t open_window(ObThis* s, uint32_t count, bool with_parameter) {
     const KeptValue kept(s, object);
     if (!with_parameter) FN_ResetMessageParms(s);
     ui::Widget* const parent = request.parent ? request.parent->widget.get() : nullptr;
-    return kept.value.object ? FN_OpenWindow(s, object, parent) : -1;
+    if (!kept.value.object) return -1;
+    return FN_OpenWindow(s, object, parent);
   });
 }
 
@@ -114,7 +120,8 @@ int32_t fnCloseWnd(ObThis* s, uint32_t) {
   if (window->in_close_query) return arguments.answer(node_integer(1));  // it is being asked already
   // What closewithreturn has stored must survive a `close` in the events that it leads to.
   if (!window->closing) FN_ResetMessageParms(s);
-  return arguments.answer(node_integer(window->widget->send(WM_CLOSE) ? -1 : 1));
+  const bool refused = window->widget->send(WM_CLOSE) != 0;
+  return arguments.answer(node_integer(refused ? -1 : 1));
 }
 
 // closewithreturn(window, value): the script that has opened the response window finds the value in `message`.
@@ -125,10 +132,15 @@ int32_t fnCloseWithReturn(ObThis* s, uint32_t) {
   if (!window || window->kind != WindowKind::response) return arguments.answer(node_integer(-1));
   // A window within it, or one that it has opened, can't answer for it.
   const auto current = std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(s->app_info->currentWindow));
-  for (Ref<WindowRecord> above = current ? current->owner.lock() : nullptr; above; above = above->owner.lock())
+  Ref<WindowRecord> above;
+  if (current) above = current->owner.lock();
+  while (above) {
     if (above == window) return arguments.answer(node_integer(-1));
+    above = above->owner.lock();
+  }
   FN_SetMessageParm(s, value);
-  return arguments.answer(node_integer(window->widget->send(WM_CLOSE) ? -1 : 1));
+  const bool refused = window->widget->send(WM_CLOSE) != 0;
+  return arguments.answer(node_integer(refused ? -1 : 1));
 }
 
 }  // namespace kx

@@ -66,7 +66,8 @@ void run_close_events(WindowRecord& w) {
 
 bool can_come_forward(const ui::Widget& top) {
   const auto* const window = dynamic_cast<const ui::Window*>(&top);
-  if (!window || !top.visible() || !top.enabled()) return false;
+  if (!window) return false;
+  if (!top.visible() || !top.enabled()) return false;
   return window->state() != ui::Window::State::minimized;
 }
 
@@ -158,7 +159,8 @@ void bring_to_top(WindowRecord& w) {
   const Ref<ui::MdiClient> client = w.frame().sheet_of();
   if (client && w.widget->visible()) return client->activate(w.frame());
   w.widget->place_behind(nullptr);
-  if (w.top_level() && w.widget->visible() && !w.minimized()) ui::desktop().activate(*w.widget);
+  const bool is_seen = w.widget->visible() && !w.minimized();
+  if (w.top_level() && is_seen) ui::desktop().activate(*w.widget);
 }
 
 void FN_ShowOpenedWindow(WindowRecord& w) {
@@ -208,11 +210,13 @@ void FN_CloseWindow(WindowRecord& w) {
 
   const bool had_focus = has_focus_within(w);
   w.widget->end();
-  if (w.kind != WindowKind::child || !owner || !owner->live) return;
+  if (w.kind != WindowKind::child || !owner) return;
+  if (!owner->live) return;
   // The focus may also have come back to it from a popup of its own, on the way out.
   if (had_focus || owner->widget->focused()) focus_first_tab_stop(*owner);
 }
 
+// All windows hear of the end first; then those that are still there are closed.
 void FN_EndSession(ObThis* s, bool logout) {
   std::vector<Ref<WindowRecord>> windows = Windows::of(s).all();
   std::erase_if(windows, [](const Ref<WindowRecord>& window) { return !window->top_level(); });

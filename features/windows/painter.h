@@ -19,7 +19,8 @@ class Painter final : public IKX_Canvas {
     canvas_.label(text ? text : u"", {x, y, width, height}, font_, ui::look::script_color(int32_t(color)));
   }
   void DrawPixels(int32_t x, int32_t y, int32_t width, int32_t height, const uint32_t* pixels) override {
-    if (!pixels || width < 1 || height < 1) return;
+    if (!pixels) return;
+    if (width < 1 || height < 1) return;
     if (int64_t(width) * height > draw::Image::most_pixels) return;
     const size_t count = size_t(width) * size_t(height);
     const draw::ImageRef image = draw::Image::from_pixels({width, height}, {pixels, count});

@@ -72,17 +72,21 @@ int32_t CtlData::dispatch(const Message& m) {
 
 int32_t send_to_parent(const CtlData& c, const Message& m) {
   const Ref<ui::Widget> parent = c.widget->parent();
-  return parent ? parent->send(m.message, m.wparam, m.lparam, m.attachment) : 0;
+  if (!parent) return 0;
+  return parent->send(m.message, m.wparam, m.lparam, m.attachment);
 }
 
 // ---- Notices
 
+// Simple notices have their code in the message's words; others come attached to the message.
 int32_t FN_ControlCommand(const Message& m) {
   const Ref<CtlData> c = FN_GetWindowRecord(uint32_t(m.lparam));
-  if (!c || !c->live || !c->obj()) return 0;
+  if (!c || !c->live) return 0;
+  if (!c->obj()) return 0;
   if (m.message == WM_NOTIFY) {
     const auto* notice = m.attached<ui::Notice>();
-    return notice ? c->notified(*notice, m) : 0;
+    if (!notice) return 0;
+    return c->notified(*notice, m);
   }
   ui::Notice notice;
   if (m.message == WM_COMMAND) {
@@ -125,7 +129,8 @@ const Notification* notification_of(const CtlData& c, SystemEvent event) {
 constexpr const char* files_type = "text/uri-list";
 
 bool CtlData::wants(const ui::Cargo& cargo) const {
-  return live && !cargo.source && cargo.has(files_type) && has_script(kxm_dropfiles);
+  if (!live || cargo.source) return false;
+  return cargo.has(files_type) && has_script(kxm_dropfiles);
 }
 
 // The files stay where they are: nobody who drops one into a document wants to lose it.

@@ -41,7 +41,8 @@ struct PictureCache : FeatureState {
 ImageRef read_picture(const std::string& file, std::u16string_view entry) {
   if (entry.empty()) {
     const std::optional<std::string> bytes = read_whole_file(file);
-    return bytes ? Image::decode({reinterpret_cast<const uint8_t*>(bytes->data()), bytes->size()}) : nullptr;
+    if (!bytes) return nullptr;
+    return Image::decode({reinterpret_cast<const uint8_t*>(bytes->data()), bytes->size()});
   }
   try {
     const Library library(file);
@@ -119,7 +120,8 @@ ImageRef FN_ResCacheIcon(ObThis* s, std::u16string_view name, int32_t stock_side
 
 ui::Cursor FN_ResCacheCursor(ObThis* s, std::u16string_view name) {
   constexpr int32_t largest = 256;  // pixels on a side
-  if (const std::string_view stock = draw::stock_cursor(stock_name(name)); !stock.empty()) return {std::string(stock)};
+  const std::string_view stock = draw::stock_cursor(stock_name(name));
+  if (!stock.empty()) return {std::string(stock)};
   const ImageRef picture = stored_picture(s, name);
   if (!picture || picture->size().width > largest || picture->size().height > largest) return {};
   return {{}, picture, picture->hot_spot()};

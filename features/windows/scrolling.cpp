@@ -53,7 +53,8 @@ void FN_SetupScrollBars(CtlData& c, ScrollFields horizontal, ScrollFields vertic
 
 // Frames scroll by their client, and response windows have no bars.
 void FN_SetupScrollBars(WindowRecord& w) {
-  if (w.kind == WindowKind::frame || w.kind == WindowKind::response || w.minimized()) return;
+  if (w.kind == WindowKind::frame || w.kind == WindowKind::response) return;
+  if (w.minimized()) return;
   ui::Size designed = w.designed_size;
   if (w.kind == WindowKind::sheet && !w.text(f::menuname).empty()) designed.height -= ui::look::menu_bar_height;
   FN_SetupScrollBars(w, {f::hscrollbar, f::unitspercolumn, f::columnsperpage},

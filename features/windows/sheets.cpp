@@ -198,6 +198,7 @@ void place_sheet(WindowRecord& sheet, MdiClient& client, Opening how) {
   FN_SetupScrollBars(sheet);
 }
 
+// Any kind of window can be a sheet, except for frames.
 int32_t FN_OpenSheet(ObThis* s, OB_OBJECT_BASE* object, WindowRecord& in, int32_t list_position, Opening how) {
   const Ref<MdiClient> client = client_of(in);
   if (!client || ob_get_uint_field(object, f::windowtype) >= uint16_t(WindowKind::frame)) return -1;
@@ -214,8 +215,10 @@ int32_t FN_OpenSheet(ObThis* s, OB_OBJECT_BASE* object, WindowRecord& in, int32_
 // (variable [, parameter] [, class name], frame [, position of the title that lists the sheets [, how]])
 int32_t open_sheet(ObThis* s, uint32_t count, bool with_parameter) {
   OpenRequest request(s, count, with_parameter);
-  const int32_t position = request.arguments.more() ? request.arguments.integer() - 1 : -1;
-  const auto how = request.arguments.more() ? Opening(request.arguments.choice()) : Opening::cascaded;
+  int32_t position = -1;
+  Opening how = Opening::cascaded;
+  if (request.arguments.more()) position = request.arguments.integer() - 1;
+  if (request.arguments.more()) how = Opening(request.arguments.choice());
   return request.finish(bring_to_top, [&](OB_OBJECT_BASE* object) {
     if (!request.parent) return -1;
     return FN_OpenSheet(s, object, *request.parent, position, how);
@@ -228,7 +231,8 @@ int32_t open_sheet(ObThis* s, uint32_t count, bool with_parameter) {
 int32_t answer_sheet(ObThis* s, Arguments& arguments, const std::function<Ref<ui::Window>(MdiClient&)>& choose) {
   const Ref<WindowRecord> w = FN_GetScriptWindow(ot_get_curr_obinst_expr(s));
   const Ref<MdiClient> client = w ? client_of(*w) : nullptr;
-  const Ref<WindowRecord> sheet = client ? record_of(choose(*client)) : nullptr;
+  Ref<WindowRecord> sheet;
+  if (client) sheet = record_of(choose(*client));
   return arguments.answer(node_reference_to(s, sheet ? sheet->obj() : nullptr, ids::type::window));
 }
 

@@ -76,7 +76,8 @@ void set_state(CtlData& c, const Field&) {
   if (!w.widget->visible()) return;
   if (wanted_state(w) == State::minimized) FN_SaveFocusControl(w);
   w.frame().set_state(wanted_state(w));
-  if (w.top_level() && !w.minimized() && w.widget->enabled()) bring_to_top(w);
+  const bool is_usable = w.top_level() && w.widget->enabled();
+  if (is_usable && !w.minimized()) bring_to_top(w);
 }
 
 void set_visible(CtlData& c, const Field&) {

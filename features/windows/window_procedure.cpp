@@ -107,7 +107,8 @@ bool FN_OwnedWindowsAgreeToClose(WindowRecord& w) {
 
 // A window refuses while its script is still being asked, and so perhaps the user.
 int32_t asked_to_end(WindowRecord& w, const Message& m) {
-  if (w.in_close_query || !FN_WindowCloseQuery(w) || !FN_OwnedWindowsAgreeToClose(w)) return 0;
+  if (w.in_close_query || !FN_WindowCloseQuery(w)) return 0;
+  if (!FN_OwnedWindowsAgreeToClose(w)) return 0;
   return w.run_message_event(m).value_or(1);
 }
 

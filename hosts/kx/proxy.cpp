@@ -50,7 +50,9 @@ class Faces {
     // What its own functions and events take, return and throw.
     for (size_t slot = ancestor.entry->vtable.size(); slot < type.entry->vtable.size(); ++slot) {
       const std::optional<PrototypeInfo> p = ob_get_proto_info(s_, type, uint16_t(slot));
-      if (!p || (!p->event && p->access != access_public)) continue;
+      if (!p) continue;
+      const bool is_offered = p->event || p->access == access_public;
+      if (!is_offered) continue;
       add(ob_find_class(s_, *type.group, p->return_type));
       for (const ArgumentInfo& argument : p->arguments) add(ob_find_class(s_, *type.group, argument.type_name));
       for (const ClassPlace& exception : p->exceptions) add(exception);
@@ -101,7 +103,8 @@ class Faces {
     return std::ranges::all_of(group.globals, [&](const GlobalSymbol& symbol) {
       if (symbol.is_declaration()) return true;
       const ClassPlace type = ob_find_class(s_, group.constants.text(symbol.name));
-      return type && (type.is_system() || known_.contains(type.handle()));
+      if (!type) return false;
+      return type.is_system() || known_.contains(type.handle());
     });
   }
 

@@ -12,8 +12,8 @@
 namespace kx::db {
 namespace {
 
-constexpr size_t most_in_memory = 4 << 20;
-constexpr size_t window_size = 128 << 10;
+constexpr size_t most_in_memory = 4 << 20;  // bytes; what goes beyond them is moved into the file
+constexpr size_t window_size = 128 << 10;   // so much of the file is read at once
 
 template <class T>
 void put(std::string& bytes, const T& value) {
@@ -52,8 +52,9 @@ uint64_t KeptRows::add(std::span<const Value> row) {
 // A file that can't be made or is full is no failure: the rows go on in memory.
 void KeptRows::spill() {
   if (file_ < 0) {
-    const char* const folder = std::getenv("TMPDIR");
-    file_ = open(folder && *folder ? folder : "/tmp", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    const char* folder = std::getenv("TMPDIR");
+    if (!folder || !*folder) folder = "/tmp";
+    file_ = open(folder, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
   }
   const bool is_written =
       file_ >= 0 && pwrite(file_, latest_.data(), latest_.size(), off_t(in_file_)) == ssize_t(latest_.size());

@@ -36,7 +36,8 @@ constexpr std::u16string_view reserved[] = {
 static_assert(std::ranges::is_sorted(reserved));
 
 bool is_name_unit(char16_t c) {
-  return (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z') || is_digit(c) || c == u'_';
+  const bool is_letter = (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z');
+  return is_letter || is_digit(c) || c == u'_';
 }
 
 // What a name without delimiters or a number is made of, to any server.

@@ -23,6 +23,7 @@ Rect tamed(Rect r) {
 // How lengths become pixels of the device where that isn't a matter of course: at a scale such as 1.25.
 class Grid {
  public:
+  // There is no scale on paper, on a canvas that is turned, and where lengths are whole pixels anyway.
   explicit Grid(cairo_t* cr) {
     cairo_surface_t* const surface = cairo_get_group_target(cr);
     if (cairo_surface_get_type(surface) != CAIRO_SURFACE_TYPE_IMAGE) return;  // paper
@@ -38,11 +39,21 @@ class Grid {
     left_ = m.x0 * across;
     top_ = m.y0 * down;
   }
-  double x(double at) const { return scale_ ? (std::round(at * scale_ + left_) - left_) / scale_ : at; }
-  double y(double at) const { return scale_ ? (std::round(at * scale_ + top_) - top_) / scale_ : at; }
-  double width(double pen) const { return scale_ ? std::max(std::round(pen * scale_), 1.) / scale_ : pen; }
+  double x(double at) const { return whole(at, left_); }
+  double y(double at) const { return whole(at, top_); }
+  // A pen has at least one pixel.
+  double width(double pen) const {
+    if (!scale_) return pen;
+    return std::max(std::round(pen * scale_), 1.) / scale_;
+  }
 
  private:
+  // The nearest edge of a pixel; `origin` is where the canvas begins on the device.
+  double whole(double at, double origin) const {
+    if (!scale_) return at;
+    return (std::round(at * scale_ + origin) - origin) / scale_;
+  }
+
   double scale_ = 0;  // 0: lengths stay as they are
   double left_ = 0;
   double top_ = 0;
@@ -209,10 +220,12 @@ void Canvas::line(Point from, Point to, const Pen& pen) {
     const int32_t x = tamed(p.x);
     const int32_t y = tamed(p.y);
     // Backwards, the pixel of the start is covered and that of the end isn't, as forwards.
-    const double along_x = grid.x(x + (from.x > to.x));
-    const double along_y = grid.y(y + (from.y > to.y));
-    cairo_line_to(cairo_, is_upright ? grid.x(x - before) + half : along_x,
-                  is_level ? grid.y(y - before) + half : along_y);
+    double at_x = grid.x(x + (from.x > to.x));
+    double at_y = grid.y(y + (from.y > to.y));
+    // Across its direction, the line runs through the middle of the pen.
+    if (is_upright) at_x = grid.x(x - before) + half;
+    if (is_level) at_y = grid.y(y - before) + half;
+    cairo_line_to(cairo_, at_x, at_y);
   }
   stroke(cairo_, pen);
 }

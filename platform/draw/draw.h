@@ -193,7 +193,7 @@ class Canvas {
    public:
     Within(Canvas&, Rect);
   };
-  // Both last until the Clipped or Within around them ends.
+  // These changes last until the Clipped or Within around them ends.
   void translate(double dx, double dy);
   void scale(double factor);
   void rotate(double degrees);  // clockwise

@@ -112,7 +112,7 @@ PangoFcDecoder* keep_face(FcPattern* pattern, void*) {
   return nullptr;  // Pango reads the font as usual
 }
 
-// This thread's. Each font that it reads goes through keep_face first.
+// The thread's own. Each font that it reads goes through keep_face first.
 PangoFontMap* font_map() {
   thread_local PangoFontMap* const map = [] {
     PangoFontMap* const own = pango_cairo_font_map_get_default();

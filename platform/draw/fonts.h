@@ -19,7 +19,7 @@ struct FreeDescription {
 using Description = std::unique_ptr<PangoFontDescription, FreeDescription>;
 
 Description describe(const Font&);
-// This thread's. It knows no device, so that measures never depend on one.
+// The thread's context for shaping texts. It knows no device, so that measures never depend on one.
 PangoContext* text_context(bool for_paper, bool right_to_left);
 size_t hash_of(const Font&);
 

@@ -20,7 +20,7 @@ struct Size {
   bool operator==(const Size&) const = default;
 };
 
-// Its right and bottom edges are the first pixels outside.
+// A rectangle. Its right and bottom edges are the first pixels outside.
 struct Rect {
   int32_t x = 0;
   int32_t y = 0;
@@ -94,7 +94,7 @@ struct Color {
   uint8_t alpha = 255;
 
   static constexpr Color hex(uint32_t rrggbb) { return {uint8_t(rrggbb >> 16), uint8_t(rrggbb >> 8), uint8_t(rrggbb)}; }
-  // As scripts count: red in the low byte.
+  // The number of a colour in scripts has red in the low byte.
   static constexpr Color from_number(uint32_t n) { return {uint8_t(n), uint8_t(n >> 8), uint8_t(n >> 16)}; }
   constexpr uint32_t number() const { return uint32_t(red | green << 8 | blue << 16); }
   constexpr Color faded(double opacity) const { return {red, green, blue, uint8_t(alpha * opacity + .5)}; }

@@ -172,6 +172,7 @@ ImageRef Image::cut_out(Color ground) const {
   return std::make_shared<Image>(std::move(copy));
 }
 
+// Pixels that have exactly one of the colours get the other one.
 ImageRef Image::recolored(std::span<const std::pair<Color, Color>> from_to) const {
   // What is drawn afresh has smoothed edges, and so no colours to go by.
   if (pixels_->render) return scalable_image(size(), pixels_->render);
@@ -187,6 +188,7 @@ ImageRef Image::recolored(std::span<const std::pair<Color, Color>> from_to) cons
   return std::make_shared<Image>(std::move(copy));
 }
 
+// A PNG file; empty when it can't be made.
 std::vector<uint8_t> Image::png(size_t frame) const {
   std::vector<uint8_t> file;
   auto append = [](void* to, const uint8_t* bytes, unsigned count) {

@@ -27,6 +27,7 @@ constexpr uint32_t premultiplied(Color c) {
   return uint32_t(c.alpha) << 24 | part(c.red) << 16 | part(c.green) << 8 | part(c.blue);
 }
 
+// What an image is made of: finished frames, or a function that draws it in any size.
 struct Image::Pixels {
   Size size;  // as shown; frames may have more pixels
   std::vector<Bitmap> frames;

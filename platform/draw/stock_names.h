@@ -127,7 +127,7 @@ constexpr std::string_view picture_table =
     "Custom097=draw-highlight Custom098=color-picker Custom099=tools-check-spelling Custom100=tools-wizard "
     "Custom101=smiley-add ";
 
-// Those of messages and the one of applications are painted by us.
+// The icons of messages and the one of applications are painted by us.
 constexpr std::string_view icon_table =
     "AppRectangle=window Hand=error StopSign=error Error=error Question=question Exclamation=warning Warning=warning "
     "Asterisk=information Information=information WinLogo=window Application5=window Window=window "

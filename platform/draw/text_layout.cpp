@@ -41,7 +41,8 @@ struct Encoded {
         is_marked = text[i] != u'&';
       }
       char32_t c = text[i];
-      const bool is_pair = c >> 10 == 0x36 && i + 1 < text.size() && text[i + 1] >> 10 == 0x37;
+      const bool has_next = i + 1 < text.size();
+      const bool is_pair = has_next && c >> 10 == 0x36 && text[i + 1] >> 10 == 0x37;  // of surrogates
       if (is_pair) {
         ++i;
         c = 0x10000 + ((c & 0x3FF) << 10 | (text[i] & 0x3FF));
@@ -74,8 +75,12 @@ struct Encoded {
     }
     char encoded[6];
     bytes.append(encoded, size_t(g_unichar_to_utf8(c, encoded)));
-    const bool may_run_left = (c >= 0x590 && c < 0x900) || (c >= 0x200F && c <= 0x202E) || c >= 0xFB1D;
-    if (may_run_left) mixes_directions = true;
+    // Hebrew, Arabic and the like, their old forms, and the signs that turn the direction. A few others lie between
+    // them, for which the slower way does no harm.
+    const bool is_leftward = c >= 0x590 && c < 0x900;
+    const bool is_old_form = c >= 0xFB1D;
+    const bool turns_direction = c >= 0x200F && c <= 0x202E;
+    if (is_leftward || is_old_form || turns_direction) mixes_directions = true;
   }
 
   int byte_of(size_t position) const {
@@ -300,6 +305,7 @@ Rect TextLayout::caret_at(size_t position) const {
   return {PANGO_PIXELS(caret.x), line.bounds.y, 1, line.bounds.height};
 }
 
+// The next place at which a caret can stand; the position itself at either end of the text.
 size_t TextLayout::next_character(size_t position, int direction) const {
   const std::vector<uint8_t>& marks = shaped_->boundaries();
   const size_t last = marks.size() - 1;

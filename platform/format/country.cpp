@@ -57,7 +57,7 @@ class Dates {
     return text_from(
         [&](auto... room) { return KX_ICU(udat_getSymbols)(dates_.get(), kind, int32_t(index), room...); });
   }
-  // Without the point of "Mar.": formats bring their own, and "5-Mar-2027" is read back.
+  // A short name without the point of "Mar.": formats bring their own, and "5-Mar-2027" is read back.
   std::u16string short_name(UDateFormatSymbolType kind, size_t index) const {
     std::u16string name = this->name(kind, index);
     while (name.size() > 1 && name.back() == u'.') name.pop_back();

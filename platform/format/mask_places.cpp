@@ -598,7 +598,7 @@ class DateMask : public PlacesMask {
     return value;
   }
 
-  // So many months later, on the last day of a shorter month. The years 1 to 9999 are the limits.
+  // The day so many months later or, in a shorter month, its last day. The years 1 to 9999 are the limits.
   static DateTime add_months(const DateTime& v, int64_t by) {
     const auto months = int(std::clamp<int64_t>((v.year + 1900) * 12 + v.month + by, 12, 9999 * 12 + 11));
     DateTime result;

@@ -359,7 +359,12 @@ class Moment {
   // A time may follow in any spelling. Where one is shown, a date by itself is its midnight.
   bool read_time(bool shown) {
     if (done()) {
-      if (shown) hour_ = minute_ = second_ = micro_ = 0;
+      if (shown) {
+        hour_ = 0;
+        minute_ = 0;
+        second_ = 0;
+        micro_ = 0;
+      }
       return true;
     }
     const bool has_letter = text_[at_] == u'T';  // as in "2027-04-05T10:15"
@@ -514,7 +519,7 @@ std::vector<Item> items_of(View format) {
   return std::vector<Item>();
 }
 
-// Without the day of the week and the text that goes with it: the one behind it or, at the end, the one before.
+// Takes out the day of the week and the text that goes with it: the text behind it or, at the end, the one before.
 std::vector<Item> without_weekday(std::vector<Item> items) {
   const auto weekday = std::ranges::find_if(items, is_weekday);
   if (weekday == items.end()) return items;
@@ -529,7 +534,7 @@ std::vector<Item> without_weekday(std::vector<Item> items) {
   return items;
 }
 
-// From the first part of a date to the last, without the texts around them.
+// The items from the first part of a date to the last, without the texts around them.
 std::span<const Item> date_part(std::span<const Item> items) {
   const auto first = std::ranges::find_if(items, is_of_date);
   const auto last = std::find_if(items.rbegin(), items.rend(), is_of_date).base();

@@ -24,14 +24,15 @@ enum class Typed : uint8_t { number, date, time, datetime };
 std::optional<std::u16string> read_typed(std::u16string_view text, const DisplayFormat&, Typed,
                                          std::u16string_view before = {});
 
-// The same for texts: what a format puts between the characters isn't part of the value.
+// Reads a text that isn't a number or date: what a format puts between the characters isn't part of the value.
 std::u16string read_typed_text(std::u16string_view text, const DisplayFormat&);
 
 // A value of that form as it stands in an edit: with all its digits, and without separators of thousands and units,
 // which would be in the way. It reads back as the same value.
 std::u16string text_to_edit(std::u16string_view value, const DisplayFormat&, Typed);
 
-// With 0 to 9 for the digits of all scripts, one kind of blank, dash and apostrophe, and no marks of direction.
+// The text in usual characters: 0 to 9 for the digits of all scripts, one kind of blank, dash and apostrophe, and no
+// marks of direction.
 std::u16string usual_characters(std::u16string_view text);
 char16_t usual_digit(char16_t);  // 0 to 9 for a digit of any script; other characters stay
 

@@ -15,6 +15,7 @@ namespace {
 // A file: the mark, then the parts in their order, little-endian. Weights are bytes with one scale for each layer.
 constexpr char mark[8] = {'i', 'n', 'k', 'm', 'o', 'd', '0', '1'};
 
+// Takes the parts off a file.
 class Reader {
  public:
   explicit Reader(std::span<const std::byte> bytes) : bytes_(bytes) {}

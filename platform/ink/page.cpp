@@ -132,10 +132,11 @@ constexpr std::string_view digits = "0123456789";
 constexpr std::string_view small = "abcdefghijklmnopqrstuvwxyz";
 constexpr std::string_view capitals = "ABCDEFGHIJKLMNOPQRSTUVWXYZ";
 
-// One @ with something before it, and behind it a name with a point inside.
+// An address has one @, with something before it and behind it a name with a point inside.
 bool is_address(std::string_view text) {
   const size_t at = text.find('@');
-  if (at == 0 || at == text.npos || text.find('@', at + 1) != text.npos) return false;
+  if (at == 0 || at == text.npos) return false;
+  if (text.find('@', at + 1) != text.npos) return false;
   const size_t dot = text.rfind('.');
   return dot != text.npos && dot > at + 1 && dot + 1 < text.size();
 }
@@ -186,6 +187,7 @@ Expected expected_by(std::string_view name) {
 
 }  // namespace
 
+// Strokes may come in any order, and the lines may slant.
 std::vector<Line> read(const Strokes& ink, std::string_view expected) {
   Strokes strokes;
   std::vector<Box> boxes;

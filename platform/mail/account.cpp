@@ -68,7 +68,7 @@ std::vector<uint32_t> numbers_found(const std::string& answer) {
   return numbers;
 }
 
-// As IMAP has texts in its commands, which end with their line.
+// A text in a command of IMAP. Such a command ends with its line, so the text can't have another one.
 std::string quoted(std::string_view text) {
   std::string result = "\"";
   for (const char c : text) {
@@ -80,7 +80,7 @@ std::string quoted(std::string_view text) {
 
 }  // namespace
 
-// One connection.
+// The connection to one server.
 class Account::Link {
  public:
   Link(const Profile& profile, const std::string& address, const char* protocols) : server_(address) {
@@ -212,7 +212,9 @@ Outcome Account::send(const Letter& letter) {
 
 // libcurl selects the inbox once for a connection, and doesn't notice when we open it in another way after that.
 bool Account::open_inbox(bool writable) {
-  if (!imap_ || !imap_->command("INBOX", writable ? "SELECT INBOX" : "EXAMINE INBOX")) return false;
+  if (!imap_) return false;
+  const char* const command = writable ? "SELECT INBOX" : "EXAMINE INBOX";
+  if (!imap_->command("INBOX", command)) return false;
   const std::string& answer = imap_->lines;
   validity_ = between(answer, "[UIDVALIDITY ", "]");
   const size_t end = answer.rfind(" EXISTS");

@@ -49,7 +49,7 @@ struct Word {
   char encoding;
   std::string_view content;
 
-  // The one that stands at the beginning.
+  // The encoded word with which the text begins.
   static std::optional<Word> in(std::string_view text) {
     constexpr size_t longest = 1000;  // they should have 75 characters at most
     if (!text.starts_with("=?")) return {};
@@ -65,7 +65,10 @@ struct Word {
     if (letter != 'b' && letter != 'q') return {};
     return Word{text.substr(0, end + 2), charset, letter, text.substr(content, end - content)};
   }
-  std::string bytes() const { return encoding == 'b' ? from_base64(content) : from_quoted(content); }
+  std::string bytes() const {
+    if (encoding != 'b') return from_quoted(content);
+    return from_base64(content);
+  }
 };
 
 // A header that was broken into several lines, as one.
@@ -85,6 +88,7 @@ std::string unfolded(std::string_view header) {
 
 }  // namespace
 
+// An encoded word takes in those of its character set that follow it.
 std::string with_joined_words(std::string_view header) {
   const std::string line = unfolded(header);
   std::string result;

@@ -162,7 +162,8 @@ bool dec_from_double(Decimal& result, double value) {
   if (has_two_places) {
     const auto digits = uint64_t(std::abs(hundreds));
     const bool ends_in_zero = digits % 10 == 0;
-    result = Decimal::make(value < 0, ends_in_zero ? 1 : 2, ends_in_zero ? digits / 10 : digits);
+    if (ends_in_zero) result = Decimal::make(value < 0, 1, digits / 10);
+    else result = Decimal::make(value < 0, 2, digits);
     return true;
   }
   return from_real(result, value);

@@ -93,11 +93,15 @@ bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
     const uint128 x = uint128(word_of(a)) * uint64_t(powers[a_power]);
     const uint128 y = uint128(word_of(b)) * uint64_t(powers[b_power]);
     if ((x | y) >> 62 == 0) {
-      const int64_t sum = (a.negative() ? -int64_t(x) : int64_t(x)) + (b_negative ? -int64_t(y) : int64_t(y));
+      const int64_t signed_x = a.negative() ? -int64_t(x) : int64_t(x);
+      const int64_t signed_y = b_negative ? -int64_t(y) : int64_t(y);
+      const int64_t sum = signed_x + signed_y;
       result = from_word(sum < 0, places, uint64_t(std::abs(sum)));
       return true;
     }
-    const __int128 sum = (a.negative() ? -__int128(x) : __int128(x)) + (b_negative ? -__int128(y) : __int128(y));
+    const __int128 signed_x = a.negative() ? -__int128(x) : __int128(x);
+    const __int128 signed_y = b_negative ? -__int128(y) : __int128(y);
+    const __int128 sum = signed_x + signed_y;
     const uint128 digits = uint128(sum < 0 ? -sum : sum);
     if (digits <= max_decimal_digits) {
       result = Decimal::make(sum < 0, places, digits);

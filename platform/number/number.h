@@ -118,7 +118,7 @@ inline Decimal dec_abs(const Decimal& value) { return {value.head & ~uint64_t(0x
 
 // ---- Conversions
 
-// For every whole type; an unsigned long goes through int64_t unharmed.
+// Serves every whole type; an unsigned long goes through int64_t unharmed.
 inline Decimal dec_from_longlong(int64_t value) {
   return Decimal::make(value < 0, 0, value < 0 ? 0 - uint64_t(value) : uint64_t(value));
 }
@@ -133,7 +133,7 @@ bool dec_from_string(Decimal& result, std::string_view text);  // from peers, it
 int64_t dec_to_longlong(const Decimal& value);
 double dec_to_double(const Decimal& value);
 float dec_to_real(const Decimal& value);
-// With all places: "12.50", "-0.05".
+// The text has all places: "12.50", "-0.05".
 std::u16string dec_to_string(const Decimal& value);
 std::string dec_to_ascii(const Decimal& value);
 

@@ -32,9 +32,11 @@ class Destination {
  public:
   explicit Destination(std::u16string_view name) {  // empty: the default
     if (!cups_library()) return;
-    // Its own way is to ask at the terminal, where nobody may be.
-    CUPS(cupsSetPasswordCB2)
-    ([](const char*, http_t*, const char*, const char*, void*) -> const char* { return {}; }, {});
+    // By itself the library would ask for a password at the terminal, where nobody may be.
+    const auto no_password = [](const char*, http_t*, const char*, const char*, void*) -> const char* {
+      return nullptr;
+    };
+    CUPS(cupsSetPasswordCB2)(no_password, nullptr);
     const std::string whole = to_utf8(name);
     const size_t slash = whole.find('/');
     const std::string printer = whole.substr(0, slash);
@@ -109,7 +111,7 @@ class Transfer {
 
 }  // namespace
 
-// One of CUPS that has the name of our own could never be chosen, and is left out.
+// A printer of CUPS that has the name of our own could never be chosen, and is left out.
 std::vector<std::u16string> printers() {
   std::vector<std::u16string> names;
   if (cups_library()) {
@@ -131,7 +133,7 @@ std::u16string default_printer() {
   return name_of(*printer.get());
 }
 
-// The one that the printer takes when a job names none.
+// The paper that the printer takes when a job names none.
 Paper paper_of(std::u16string_view name) {
   if (same_name(name, pdf_printer)) return usual_paper();
   const Destination printer(name);

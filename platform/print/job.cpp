@@ -40,9 +40,11 @@ std::string file_stem(std::u16string_view name) {
   constexpr std::u16string_view with_meaning = u"/\\:*?\"<>|";
   std::u16string stem;
   for (const char16_t c : name) {
-    const bool hides = stem.empty() && (c == u'.' || c == u' ' || c == u'-');
+    const bool is_bad_start = c == u'.' || c == u' ' || c == u'-';
     const bool is_plain = c >= u' ' && with_meaning.find(c) == with_meaning.npos;
-    if (is_plain && !hides && stem.size() < longest) stem += c;
+    if (!is_plain || stem.size() >= longest) continue;
+    if (stem.empty() && is_bad_start) continue;
+    stem += c;
   }
   if (stem.empty()) return "document";
   return to_utf8(stem);
@@ -134,8 +136,9 @@ struct Job::Inside {
   void deliver() {
     const int pdf = pages > 0 ? ::fileno(file) : -1;
     if (path) {
+      FileDescriptor old;
       const bool exists = ::access(path->c_str(), F_OK) == 0;
-      const FileDescriptor old = exists ? open_locked(*path, O_RDWR) : FileDescriptor();
+      if (exists) old = open_locked(*path, O_RDWR);
       return copy_into(*path, pdf, old.get());
     }
     if (!pages && raw.empty()) return;
@@ -178,7 +181,10 @@ draw::Canvas& Job::begin_page(Paper paper) {
   end_page();
   Inside& job = *inside_;
   // What readers of PDF take: from 3 points to 200 inches.
-  const auto points = [](double pixels) { return pixels > 4 ? std::min(pixels * points_per_pixel, 14400.) : 3; };
+  const auto points = [](double pixels) {
+    if (pixels > 4) return std::min(pixels * points_per_pixel, 14400.);
+    return 3.;
+  };
   if (job.open) cairo_pdf_surface_set_size(job.surface, points(paper.width), points(paper.height));
   if (job.pages == 0) job.first_paper = paper;
   ++job.pages;
@@ -219,6 +225,7 @@ void Job::cancel() {
   inside_->error = u"printing was cancelled";
 }
 
+// Delivers the job. False after a failure, which error() then tells.
 bool Job::close() {
   Inside& job = *inside_;
   if (!job.open) return false;

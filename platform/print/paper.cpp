@@ -52,8 +52,12 @@ std::optional<Paper> paper_named(std::u16string_view name) {
   return {};
 }
 
-Paper usual_paper() { return country_uses_letter() ? inches(8.5, 11) : Paper(); }
+Paper usual_paper() {
+  if (!country_uses_letter()) return Paper();
+  return inches(8.5, 11);
+}
 
+// "2, 5-7, 9-"; an empty text means all pages.
 std::optional<PageRange> PageRange::read(std::u16string_view text) {
   PageRange range;
   RangeReader reader(text);

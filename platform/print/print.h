@@ -8,6 +8,7 @@
 
 namespace kx::print {
 
+// In pixels at 96 to an inch.
 struct Paper {
   double width = 210 * 96 / 25.4;  // A4
   double height = 297 * 96 / 25.4;

@@ -118,7 +118,7 @@ int compare_names(std::u16string_view a, std::u16string_view b) {
   return 1;
 }
 
-// The same for all cases of a name.
+// A name has one hash, whatever its letter case.
 size_t hash_name(std::u16string_view name) {
   uint64_t hash = name.size();
   auto mix = [&](uint64_t word) {

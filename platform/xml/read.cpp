@@ -40,17 +40,20 @@ xmlSAXHandler handlers() {
     constexpr int parts = 5;  // of an attribute: its name, prefix, namespace, and where its value begins and ends
     Reading::tell(context, [&](XmlContent& content) { return content.begins(chars(name)); });
     for (int i = 0; i < count; ++i) {
-      const xmlChar** const one = attributes + i * parts;
-      const bool has_prefix = one[1];
-      if (!has_prefix) Reading::tell(context, [&](XmlContent& content) { return content.attribute(chars(one[0])); });
+      const xmlChar* const attribute_name = attributes[i * parts];
+      const bool has_prefix = attributes[i * parts + 1];
+      if (has_prefix) continue;
+      Reading::tell(context, [&](XmlContent& content) { return content.attribute(chars(attribute_name)); });
     }
   };
   sax.endElementNs = [](void* context, auto...) {
     Reading::tell(context, [](XmlContent& content) { return content.ends(); });
   };
-  sax.characters = sax.cdataBlock = sax.ignorableWhitespace = [](void* context, const xmlChar* text, int length) {
+  sax.characters = [](void* context, const xmlChar* text, int length) {
     Reading::tell(context, [&](XmlContent& content) { return content.text({chars(text), size_t(length)}); });
   };
+  sax.cdataBlock = sax.characters;
+  sax.ignorableWhitespace = sax.characters;
   sax.serror = [](void* context, auto error) {
     Reading& reading = *static_cast<Reading*>(context);
     if (reading.stopped || error->level < XML_ERR_ERROR) return;
@@ -73,7 +76,9 @@ extern "C" [[gnu::visibility("default")]] bool kx_read_xml(std::string_view docu
   const std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> parser(
       xmlCreatePushParserCtxt(&sax, &reading, nullptr, 0, nullptr), xmlFreeParserCtxt);
   if (!parser) throw std::bad_alloc();
-  xmlCtxtUseOptions(parser.get(), XML_PARSE_NONET | (decoded ? XML_PARSE_IGNORE_ENC : 0));
+  int options = XML_PARSE_NONET;
+  if (decoded) options |= XML_PARSE_IGNORE_ENC;
+  xmlCtxtUseOptions(parser.get(), options);
   xmlSetStructuredErrorFunc(&reading, sax.serror);  // of this thread, for errors in decoding
   problem = {};
   bool last = false;

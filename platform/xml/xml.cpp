@@ -1,3 +1,4 @@
+// Checks texts and files with libxml2: whether they are XML, and whether they keep to their document type or schema.
 #include <algorithm>
 #include <climits>
 #include <filesystem>
@@ -100,7 +101,8 @@ bool check(std::string_view text, const std::string& path, const XmlChecks& chec
   const char* const encoding = is_file ? nullptr : "UTF-8";
   const Held<xmlDoc> document(
       xmlCtxtReadMemory(parser.get(), text.data(), int(text.size()), address, encoding, options));
-  const bool is_sound = document && parser->wellFormed && (parser->nsWellFormed || !checks.namespaces);
+  const bool has_names_right = parser->nsWellFormed || !checks.namespaces;
+  const bool is_sound = document && parser->wellFormed && has_names_right;
   if (!is_sound) {
     note(problem, xmlCtxtGetLastError(parser.get()));
     return false;

@@ -68,7 +68,7 @@ class Answers {
       parts = std::move(answer->parts);
       void* shorter = nullptr;
       if (answer->size > longest_resting) shorter = std::realloc(static_cast<void*>(answer), longest_resting);
-      // It takes the place of the one that has rested longest.
+      // Its memory takes the place of what has rested longest.
       void*& place = part.resting[part.rested % std::size(part.resting)];
       ++part.rested;
       oldest = std::exchange(place, shorter ? shorter : answer);
@@ -102,6 +102,7 @@ Answers& answers() {
 
 void note_success() { last_error.is_set = false; }
 
+// Even when there is no memory for the texts, the host learns that the call has failed.
 void note_failure() {
   last_error.is_set = true;
   last_error.record = {0, "there is not enough memory", "", "", "", 0};
@@ -213,6 +214,7 @@ const OBPlace* add_place(ObThis* s, std::shared_ptr<OBPlace> place) {
   return handle;
 }
 
+// The session itself can only forget the place on its own thread, so at first it is just noted.
 void drop_place(FNRuntime* runtime, const OBPlace* place) {
   const auto owner = runtimes().find(runtime);
   if (!owner) return;

@@ -32,6 +32,7 @@ const uint16_t* answer_slots(const std::vector<uint16_t>& slots, size_t* count) 
   return answer_list(slots, count, [](Answer&, uint16_t slot) { return slot; });
 }
 
+// All that is declared of the function or event in the slot.
 OBPrototype record(Answer& answer, ObThis* s, const ClassPlace& type, uint16_t slot) {
   const std::optional<PrototypeInfo> info = kx::ob_get_proto_info(s, type, slot);
   need(info.has_value(), "the class has nothing in that slot");
@@ -195,6 +196,7 @@ const OBPrototype* ob_lookup_routine_by_name(FNRuntime* runtime, OBClass handle,
   });
 }
 
+// The signature may be left out for a name that the class has only once.
 int32_t ob_find_method_by_signature(FNRuntime* runtime, OBClass handle, const char* name, const char* signature) {
   const auto work = [&](ObThis* s) {
     const ClassPlace type = object_class_of(s, handle);

@@ -59,6 +59,7 @@ class Stopped {
   const uint64_t outer_;
 };
 
+// Asks the host's debugger how the script goes on. An answer that isn't known lets it run.
 DebugAnswer on_break(const RT_BREAK& at, void* data) {
   Host& state = *static_cast<Host*>(data);
   if (!state.debugger.on_break) return DebugAnswer::go_on;

@@ -53,6 +53,7 @@ void need_idle(ObThis* s, uint32_t own_calls) {
   need(host(s).calls == own_calls && !rt_nesting_level(s), "the runtime is at work");
 }
 
+// Fails while the host is within a call, or a server of the runtime listens.
 int destroy(FNRuntime* runtime) {
   const Turn turn(runtime);
   ObThis* s = turn.session;

@@ -174,7 +174,7 @@ int ob_compile_sources(FNRuntime* runtime, const OBSource* given_sources, size_t
       for (const ObjectSource& other : sources) {
         const bool is_same =
             other.library == object.library && same_name(object_name(other.source), object_name(object.source));
-        need(!is_same, quoted(source.source) + " is given twice");
+        if (is_same) fail(quoted(source.source) + " is given twice");
       }
       sources.push_back({object, source.text ? wide(source.text) : stored_text(object)});
     }
@@ -255,6 +255,7 @@ const OBBlock* ob_get_routine_src(FNRuntime* runtime, OBClass handle, uint16_t s
   });
 }
 
+// Puts the script into the stored source and compiles that; an empty one takes the script out.
 int ob_store_routine_src(FNRuntime* runtime, OBClass handle, uint16_t slot, const char* script) {
   return compiling(runtime, [&](ObThis* s) {
     const ClassPlace type = object_class_of(s, handle);

@@ -12,6 +12,12 @@ using namespace kx::api;
 
 namespace {
 
+// Nothing for a blob that has no memory.
+std::span<const uint8_t> blob_bytes(const OBDATA& n) {
+  if (n.style() != style_heap) return {};
+  return bytes_of(n);
+}
+
 template <class Number>
 std::u16string shortest_text(Number number) {
   char text[32];
@@ -180,6 +186,7 @@ const char* why_not_called(int32_t status) {
 
 namespace kx::api {
 
+// Objects are held, and end with their last holder; all else is copied.
 OBValue* new_value(ObThis* s, const OBDATA& from) {
   OBValue* const value = new_lent_handle<OBValue>();
   OBDATA& own = host(s).values[value];
@@ -238,7 +245,7 @@ std::u16string value_text(ObThis* s, const OBDATA& n) {
     case type_string:
     case type_character: return ot_get_string_value(n);
     case type_boolean: return n.u ? u"true" : u"false";
-    case type_blob: return format_text(u"%d bytes", int(n.style() == style_heap ? bytes_of(n).size() : 0));
+    case type_blob: return format_text(u"%d bytes", int(blob_bytes(n).size()));
     case type_date: return FN_FormatDateTime(u"yyyy-mm-dd", date_of(n));
     case type_time: return time_text(date_of(n));
     case type_datetime: return FN_FormatDateTime(u"yyyy-mm-dd", date_of(n)) + u" " + time_text(date_of(n));
@@ -426,7 +433,7 @@ const void* rt_value_bytes(FNRuntime* runtime, const OBValue* value, size_t* siz
   return with(runtime, [&](ObThis* s) {
     const OBDATA& n = node_of(s, value);
     need(n.type == type_blob && !n.is_array(), "the value is no blob");
-    const std::span<const uint8_t> bytes = n.style() == style_heap ? bytes_of(n) : std::span<const uint8_t>();
+    const std::span<const uint8_t> bytes = blob_bytes(n);
     given(size) = bytes.size();
     return Answer().finish_bytes(bytes.data(), bytes.size());
   });

@@ -107,6 +107,7 @@ OBDATA* item_node(OBDATA* node, const OBPlace& place) {
   return node;
 }
 
+// The value now, borrowed from its variable.
 OBDATA value_of(ObThis* s, const OBPlace& place) {
   OBDATA whole = node_object(place.watched.object, no_class, no_group);
   if (const OBDATA* node = whole_node(s, place)) {

@@ -251,6 +251,7 @@ std::vector<uint32_t> classes_of_globals(const OB_GROUP_DATA& application) {
   return classes;
 }
 
+// Whether the global variables of an application have other classes than before.
 bool Compilation::changes_globals() {
   Shelves shelves;
   const std::vector<uint32_t> usual(std::size(globals_of_every_application));
@@ -278,6 +279,7 @@ NameSet names_for_all(const OB_GROUP_DATA& group) {
   return names;
 }
 
+// The names that other objects can see now and couldn't before.
 NameSet Compilation::new_names() {
   NameSet names;
   Shelves shelves;
@@ -446,6 +448,7 @@ bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<Li
 
 }  // namespace
 
+// Sources that the library already has in the same words aren't compiled.
 bool ob_compile_sources(ObThis* s, std::span<const ObjectSource> sources, std::u16string_view only,
                         const FinishLibrary& finish) {
   const CompilerEntries* compiler = ob_load_compiler();

@@ -128,7 +128,8 @@ void CompilePlanner::look_at_ancestors(Node& node) {
   bool changed = false;
   bool missing = false;
   for (const GlobalSymbol& symbol : node.group->globals) {
-    if (symbol.kind() != GlobalSymbol::type || !symbol.is_reference() || symbol.level() != 0) continue;
+    if (symbol.kind() != GlobalSymbol::type || !symbol.is_reference()) continue;
+    if (symbol.level() != 0) continue;
     const std::u16string_view name = node.group->constants.text(symbol.name);
     Node* const ancestor = find(name);
     if (!ancestor) {
@@ -147,8 +148,10 @@ void CompilePlanner::look_at_ancestors(Node& node) {
 
 // The application with whose variables the object was compiled. If that one is edited or gone, it is the chosen one.
 CompilePlanner::Node* CompilePlanner::application_of(const Node& user) {
-  for (Node& node : nodes_)
-    if (node.entry.ends_with(u".apl") && node.group && ob_knows(*user.group, *node.group)) return &node;
+  for (Node& node : nodes_) {
+    if (!node.entry.ends_with(u".apl") || !node.group) continue;
+    if (ob_knows(*user.group, *node.group)) return &node;
+  }
   return find(object_name(library_list(s_).appl_entry));
 }
 
@@ -255,7 +258,8 @@ class Hierarchy {
 uint32_t Hierarchy::add(const ClassPlace& type) {
   if (!type || type.is_system()) return HierarchyEntry::no_parent;
   const OB_CLASS_HNDL handle = type.handle();
-  if (const auto known = places_.find(handle); known != places_.end()) return known->second;
+  const auto known = places_.find(handle);
+  if (known != places_.end()) return known->second;
   const std::u16string name(type.name());
   const uint32_t parent = add(ob_get_parent_class(s_, type));
   result.push_back({name, handle, parent});

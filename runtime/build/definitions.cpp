@@ -25,6 +25,7 @@ bool check_pipeline(ObThis* s, const ObjectSource& source) {
 
 bool is_data_object(std::u16string_view source) { return same_name(entry_extension(source), u".srd"); }
 
+// A fault is reported like one of a script.
 bool check_data_object(ObThis* s, const ObjectSource& source) {
   RavelinEngine* const engine = FN_ZQBindEngine();
   std::optional<RavelinProblem> problem = RavelinProblem();

@@ -240,6 +240,7 @@ std::vector<GlobalSymbol> LinkedApplication::linked_symbols(uint16_t group) {
   return symbols;
 }
 
+// The table of names comes first, then the compiled objects, and what scripts and fields name besides.
 void LinkedApplication::write(Library& out) {
   trace_step(from_, u"Before writing ob.exe");
   write_table(out);
@@ -405,6 +406,7 @@ class LibraryCode {
 
 }  // namespace
 
+// The new library takes the place of an old one only when it is complete.
 BuildResult ob_create_library(ObThis* from_session, const OB_BUILD_REQUEST& request, const std::u16string& source) {
   return attempt([&](BuildResult&) {
     tell(request, {}, {});

@@ -86,7 +86,8 @@ std::u16string binary_entry(std::u16string_view entry) { return std::u16string(o
 
 // The entries that a copy has brought along, else those in the group's library.
 Belongings ob_load_group_source(ObThis* s, const OB_GROUP_DATA& group) {
-  if (const auto own = s->liblist->belongings.find(group.id); own != s->liblist->belongings.end()) return own->second;
+  const auto own = s->liblist->belongings.find(group.id);
+  if (own != s->liblist->belongings.end()) return own->second;
   const std::vector<uint8_t> bytes = ob_read_beside(s, group.id, ob_src_entry_name(group.entry_name));
   std::u16string text(bytes.size() / sizeof(char16_t), u'\0');
   if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * sizeof(char16_t));
@@ -238,7 +239,8 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
   const std::u16string source = ob_src_entry_name(entry);
   const std::u16string new_entry = std::u16string(name).append(entry_extension(entry));
   const OB_GROUP_DATA* const data = ob_group_data_srch(s, group);
-  if (!data || same_name(old, name) || ob_find_class(s, name)) return Renaming::name_in_use;
+  if (!data || same_name(old, name)) return Renaming::name_in_use;
+  if (ob_find_class(s, name)) return Renaming::name_in_use;
 
   // All sources that mention the object. One that has the new name already would mean something else by it.
   std::vector<ObjectSource> sources;
@@ -457,6 +459,7 @@ Orphans ob_find_orphan_class(ObThis* s, std::u16string_view library, std::u16str
   return orphans_of(s, *ancestor.group).empty() ? Orphans::own : Orphans::of_ancestor;
 }
 
+// Cuts the orphans from the menu's source and compiles what is left.
 bool ob_nuke_orphan_class(ObThis* s, std::u16string_view library, std::u16string_view entry) {
   ObjectSource source{{std::u16string(library), ob_src_entry_name(entry)}, {}};
   std::vector<std::u16string> orphans;
@@ -465,7 +468,8 @@ bool ob_nuke_orphan_class(ObThis* s, std::u16string_view library, std::u16string
     if (menu.type()) orphans = orphans_of(s, *menu.type().group);
     if (!orphans.empty()) source.text = ob_load_group_source(s, *menu.type().group).source;
   }
-  const CompilerEntries* compiler = source.text.empty() ? nullptr : ob_load_compiler();
+  if (source.text.empty()) return false;
+  const CompilerEntries* compiler = ob_load_compiler();
   if (!compiler) return false;
   source.text = without_types(source.text, compiler->source_blocks(source.text), orphans);
   return ob_compile_sources(s, {&source, 1});

@@ -78,6 +78,7 @@ std::u16string first_value(ObThis* s, const FieldInfo& field) {
   return source_literal(value);
 }
 
+// Such as "   PrivateWrite long il_count".
 std::u16string ob_src_variable_decl(ObThis* s, const FieldInfo& field) {
   static constexpr std::u16string_view reading[] = {u"", u"PrivateRead ", u"ProtectedRead ", u"SystemRead "};
   static constexpr std::u16string_view writing[] = {u"", u"PrivateWrite ", u"ProtectedWrite ", u"SystemWrite "};
@@ -92,6 +93,7 @@ std::u16string ob_src_variable_decl(ObThis* s, const FieldInfo& field) {
   return text + u"\r\n";
 }
 
+// Such as "   function long of_count (Ref string as_name)".
 std::u16string ob_src_prototype_decl(const PrototypeInfo& p) {
   static constexpr std::u16string_view modes[] = {u"", u"Ref ", u"...", u"ReadOnly "};
   const bool result = !p.return_type.empty();
@@ -185,10 +187,12 @@ namespace {
 
 // Whether a class can have this name in a source.
 bool is_name(std::u16string_view name) {
-  if (name.empty() || is_digit(name[0]) || name[0] == u'-') return false;
+  if (name.empty()) return false;
+  if (is_digit(name[0]) || name[0] == u'-') return false;
   return std::ranges::all_of(name, [](char16_t c) {
     const char16_t letter = c | 32;
-    if (c >= 128 || is_digit(c) || (letter >= u'a' && letter <= u'z')) return true;
+    if (c >= 128 || is_digit(c)) return true;
+    if (letter >= u'a' && letter <= u'z') return true;
     return std::u16string_view(u"_#%$-").find(c) != std::u16string_view::npos;
   });
 }

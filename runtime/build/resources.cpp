@@ -94,11 +94,13 @@ std::string ob_resource_path(ObThis* s, std::u16string_view name) {
 
 void ob_collect_file(ObThis* s, std::u16string_view name, Resources& found) {
   const bool is_stock = name.ends_with(u'!');  // a picture or pointer of the runtime's
-  if (name.empty() || is_stock || std::ranges::count(found.files, name)) return;
+  if (name.empty() || is_stock) return;
+  if (std::ranges::count(found.files, name)) return;
   if (ob_resource_path(s, name).empty()) found.messages.push_back(format_message(err_unresolved_file, name));
   else found.files.emplace_back(name);
 }
 
+// A name that ends in .vqr is a file's; any other is looked for along the library list.
 void ob_collect_data_object(ObThis* s, std::u16string_view name, Resources& found) {
   if (name.empty()) return;
   if (same_name(entry_extension(name), u".vqr")) return ob_collect_file(s, name, found);

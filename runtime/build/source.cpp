@@ -16,7 +16,8 @@ namespace {
 bool blank(char16_t c) { return c == u' ' || c == u'\t'; }
 bool part_of_name(char16_t c) {
   const char16_t letter = c | 32;  // the small one, if it is a letter
-  if (c >= 128 || is_digit(c) || (letter >= u'a' && letter <= u'z')) return true;
+  if (c >= 128 || is_digit(c)) return true;
+  if (letter >= u'a' && letter <= u'z') return true;
   return std::u16string_view(u"_#%$-`").find(c) != std::u16string_view::npos;
 }
 
@@ -96,6 +97,7 @@ std::u16string_view from_its_heading(std::u16string_view script) { return script
 ObjectText::ObjectText(std::u16string text)
     : text_(std::move(text)), blocks_(ob_load_compiler()->source_blocks(text_)) {}
 
+// `overload` counts the blocks of the same name that come before the wanted one.
 const SourceBlock* ObjectText::find(const SourceKey& key) const {
   uint32_t before = key.overload;
   for (const SourceBlock& block : blocks_) {
@@ -166,7 +168,8 @@ void ObjectText::ob_build_forward_prototypes(std::u16string_view owner,
     if (had_script) continue;
     if (rest.empty()) {  // before "end prototypes"
       for (const SourceBlock& block : blocks_) {
-        if (block.kind != SourceKind::script || block.is_event || !same_name(block.owner, owner)) continue;
+        if (block.kind != SourceKind::script || block.is_event) continue;
+        if (!same_name(block.owner, owner)) continue;
         lines.append(heading(text_of(block))).append(line_end);
       }
     }

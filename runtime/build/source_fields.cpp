@@ -25,8 +25,8 @@ std::vector<Statement> statements_of(std::u16string_view text) {
     const std::u16string_view token = text.substr(0, token_length(text));
     text.remove_prefix(token.size());
     const char16_t c = token[0];
-    if (c == u'(' || c == u'[' || c == u'{') ++depth;
-    if (c == u')' || c == u']' || c == u'}') --depth;
+    if (std::u16string_view(u"([{").find(c) != text.npos) ++depth;
+    if (std::u16string_view(u")]}").find(c) != text.npos) --depth;
     const bool ends_line = c == u'\n' || token.starts_with(u"//");
     if (c == u'&') {
       goes_on = true;
@@ -72,6 +72,8 @@ struct Declarator {
 
 const char16_t* end_of(const Tokens& words) { return words.back().data() + words.back().size(); }
 
+// A statement can declare several names: "long a, b = 2". The part of the first reaches to the next name, that of any
+// other begins at the end of the one before.
 std::optional<Declarator> declarator_in(const Statement& parts, std::u16string_view field) {
   if (std::ranges::any_of(parts, &Tokens::empty)) return {};
   const size_t first = first_name(parts[0]);

@@ -38,7 +38,8 @@ std::vector<CompiledObject> compiled_objects(ObThis* s) {
         const std::u16string source = ob_src_entry_name(entry.name);
         if (!same_name(ob_compiled_entry_name(source), entry.name)) continue;
         const auto group = ob_read_group_globals(library, entry.name).group;
-        if (!group || !group->face || !seen.insert(group->face.key).second) continue;
+        if (!group || !group->face) continue;
+        if (!seen.insert(group->face.key).second) continue;
         objects.push_back(
             {path, std::u16string(entry.name), library.find(source) != nullptr, group->face, group->known_faces});
       }

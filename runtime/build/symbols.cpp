@@ -107,7 +107,8 @@ std::optional<SourceKey> ob_script_key(ObThis* s, const ClassPlace& type, uint16
   const std::u16string_view name = prototype_name(*found.owner.group, wanted);
   const uint16_t routine = found.owner == type ? wanted.routine : no_entry;
   const auto stands_before = [&](const OB_PROTOTYPE& p) {
-    if (p.routine >= routine || p.is_event() != wanted.is_event() || is_elsewhere(p)) return false;
+    if (p.routine >= routine || p.is_event() != wanted.is_event()) return false;
+    if (is_elsewhere(p)) return false;
     return same_name(prototype_name(*type.group, p), name);
   };
   return SourceKey{SourceKind::script, type.name(), name, wanted.is_event(),

@@ -43,8 +43,9 @@ bool descends_from_structure(ObThis* s, const ClassPlace& type) {
 void ob_set_inherited_field_types(ObThis* s, const ClassPlace& type) {
   const ClassPlace ancestor = ob_get_parent_class(s, type);
   if (!ancestor || ancestor.group == type.group || ancestor.is_system()) return;
-  for (const FieldInfo& field : ob_get_type_field_info(s, ancestor))
+  for (const FieldInfo& field : ob_get_type_field_info(s, ancestor)) {
     if (handle_class(field.type) >= first_class_type) ob_promote_class(s, type, ob_find_class(s, field.type));
+  }
 }
 
 }  // namespace
@@ -163,8 +164,9 @@ std::vector<EnumValueInfo> ob_get_enum_info(ObThis* s, OB_CLASS_HNDL type) {
 std::u16string_view ob_get_enum_value_name(ObThis* s, OB_CLASS_HNDL type, int16_t value) {
   const ClassPlace place = ob_find_class(s, type);
   if (!place.is_enum()) return {};
-  for (const EnumValue& v : place.entry->values)
+  for (const EnumValue& v : place.entry->values) {
     if (int16_t(v.value) == value) return place.group->types.enum_values.names.text(v.name);
+  }
   return {};
 }
 

@@ -137,7 +137,6 @@ bool knows_another(const OB_GROUP_DATA& user, const Face& face) {
 void add_with_ancestors(ObThis* s, OB_GROUP_DATA* group, std::vector<OB_GROUP_DATA*>& all) {
   if (!group || group == s->typedef_group || std::ranges::count(all, group)) return;
   all.push_back(group);
-
   for (size_t i = 0; i < group->types.classes.size(); ++i) {
     OB_CLASS_ENTRY* const entry = group->types.classes[i].get();
     if (entry->descriptor.in_use()) add_with_ancestors(s, ob_get_parent_class(s, {group, entry}).group, all);

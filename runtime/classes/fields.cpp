@@ -140,7 +140,8 @@ namespace {
 // Whether the new declaration is of the same kind and type as the inherited field.
 bool may_redeclare(ObThis* s, const ClassPlace& type, const FieldPlace& inherited, const FieldDeclaration& d) {
   const bool was_variable = inherited.entry->node.flags & flag_variable;
-  if (inherited.is_array() != d.bounds.has_value() || (d.variable && !was_variable)) return false;
+  if (inherited.is_array() != d.bounds.has_value()) return false;
+  if (d.variable && !was_variable) return false;
   if (d.type < first_class_type) return handle_class(inherited.type) == d.type;
   const ClassPlace wanted = ob_find_class(s, type.group, d.type);
   return wanted && wanted == ob_find_class(s, inherited.type);
@@ -309,7 +310,8 @@ OBDATA image_value(ObThis* s, OB_GROUP_DATA& value_group, OBDATA stored, uint16_
   if (needs_declaring_group(stored)) stored.group = value_group.id;
   if (!stays_in_pool(stored)) stored = ot_resolve_const(s, value_group.constants, stored);
   stored = ot_own_value(s, stored);
-  if (stored.u && (owns_payload(stored) || stored.is_array())) stored.mark = mark_borrowed;
+  const bool has_payload = owns_payload(stored) || stored.is_array();
+  if (stored.u && has_payload) stored.mark = mark_borrowed;
   return stored;
 }
 

@@ -14,7 +14,7 @@ namespace kx {
 
 // Of a symbol's flags: whether it is known what the symbol stands for.
 constexpr uint16_t resolved_bits = 0x60;
-constexpr uint16_t resolved = 0x20;
+constexpr uint16_t resolved_bit = 0x20;
 
 GlobalSymbol* session_symbol(ObThis* s, OB_GROUP_DATA& group, uint32_t index) {
   if (index >= group.globals.size()) return nullptr;
@@ -28,7 +28,8 @@ GlobalSymbol* session_symbol(ObThis* s, OB_GROUP_DATA& group, uint32_t index) {
 }
 
 bool resolve_symbol(ObThis* s, OB_GROUP_DATA& group, GlobalSymbol& symbol) {
-  return symbol.is_resolved() || (ob_resolve_indirect_ref(s, group, symbol) && symbol.is_resolved());
+  if (symbol.is_resolved()) return true;
+  return ob_resolve_indirect_ref(s, group, symbol) && symbol.is_resolved();
 }
 
 namespace {
@@ -283,7 +284,8 @@ bool ob_is_class_member_accessable(int access, MemberAccess user, bool inherited
   if (user == MemberAccess::own && !inherited) return true;
   if (user == MemberAccess::stranger) return false;
   // What is left are descendants, and the class itself with an inherited member.
-  return access == access_protected || (access == access_system && from_system);
+  if (access == access_system) return from_system;
+  return access == access_protected;
 }
 
 // ---- What a group calls the classes of others
@@ -357,7 +359,7 @@ uint16_t ob_add_external_class_ref(ObThis* s, OB_GROUP_DATA& group, std::u16stri
   if (group.id < s->group_table.size()) {  // what it stands for needs no search
     *symbol = group.globals[index];
     symbol->group = type.group->id;
-    symbol->flags |= resolved;
+    symbol->flags |= resolved_bit;
   }
   return ob_indirect_type_declare(group, name, index);
 }

@@ -123,8 +123,10 @@ VariableList ob_get_local_var_info(ObThis* s, uint32_t depth) {
   const QuietErrors quiet(s);
   VariableList list;
   const std::optional<CodePlace> place = rt_code_place(s, depth);
-  const Routine* routine = place && place->type ? ob_fetch_routine(*place->type, place->routine) : nullptr;
-  for (uint16_t i = 0; routine && i < routine->locals.entries.size(); ++i) {
+  if (!place || !place->type) return list;
+  const Routine* routine = ob_fetch_routine(*place->type, place->routine);
+  if (!routine) return list;
+  for (uint16_t i = 0; i < routine->locals.entries.size(); ++i) {
     const LookupEntry& entry = routine->locals.entries[i];
     VariableInfo info = declared(s, *place->group, routine->locals, entry);
     if (!entry.in_use() || entry.reference_kind() == refers_to_symbol || is_internal(info)) continue;
@@ -243,7 +245,10 @@ VariableList ob_get_class_field_info(ObThis* s, const ClassPlace& type) {
 
 VariableList ob_get_instance_field_info(ObThis* s, const ClassPlace& type) {
   VariableList list = ob_get_class_field_info(s, type);
-  std::erase_if(list, [](const VariableInfo& f) { return !f.variable || (f.inherited && f.access == access_private); });
+  std::erase_if(list, [](const VariableInfo& f) {
+    const bool is_hidden = f.inherited && f.access == access_private;
+    return is_hidden || !f.variable;
+  });
   return list;
 }
 

@@ -45,12 +45,14 @@ constexpr uint8_t state_replaces_built_in = 16;
 
 // Values that are the place of a constant in the pool of their `group`, also while they live.
 inline bool stays_in_pool(const OBDATA& n) {
-  return is_any_constant(n) || ((n.type == type_cursor || n.type == type_dbproc) && !n.is_array());
+  if (n.type == type_cursor || n.type == type_dbproc) return !n.is_array();
+  return is_any_constant(n);
 }
 
 // First values that only the group which declares them can read: an any may hold a value of its enumerations.
 inline bool needs_declaring_group(const OBDATA& n) {
-  return stays_in_pool(n) || (n.type == type_any && n.style() == style_constant);
+  const bool is_constant_any = n.type == type_any && n.style() == style_constant;
+  return is_constant_any || stays_in_pool(n);
 }
 
 // Whether two places hold values of one kind, in the same way.

@@ -80,7 +80,8 @@ Rank rank_class(ObThis* s, const Argument& a, const ClassPlace& wanted) {
 }
 
 Rank rank_type(ObThis* s, const Argument& a, OB_GROUP_DATA& group, const Parameter& p) {
-  if (a.type == type_void || a.type == type_any) return p.type == type_any ? 0 : through_any;
+  const bool can_be_anything = a.type == type_void || a.type == type_any;
+  if (can_be_anything) return p.type == type_any ? 0 : through_any;
   if (p.type == type_any) {
     const bool wants_array = p.is_array() && !a.is_array;
     return wants_array ? no_match : through_any;
@@ -97,7 +98,8 @@ Rank rank_type(ObThis* s, const Argument& a, OB_GROUP_DATA& group, const Paramet
   if (a.type < first_class_type) return a.type == p.type ? 0 : no_match;
   if (p.type < first_class_type) return no_match;
   const ClassPlace wanted = ob_find_class(s, &group, p.type);
-  return wanted ? rank_class(s, a, wanted) : no_match;
+  if (!wanted) return no_match;
+  return rank_class(s, a, wanted);
 }
 
 // A place for an array takes one of the same shape. Unless the bounds have to be exact, as many items will do.
@@ -210,7 +212,8 @@ class Search {
     const bool takes_any = is_one_of(prototype_name(group, *p.prototype), take_every_variable);
     const Rank rank = rank_type(s_, a, *p.owner.group, parameter);
     if (takes_any && (rank == 0 || rank == through_any)) return rank;
-    if (rank == 0) return a.is_array ? rank_bounds(a, group, parameter, exact_bounds_) : rank;
+    if (rank == 0 && a.is_array) return rank_bounds(a, group, parameter, exact_bounds_);
+    if (rank == 0) return rank;
     if (a.classes.empty() || rank >= through_any) return refuse(CallMatch::wrong_reference);
     if (rank < narrowing) return rank;
     return refuse(a.is_array ? CallMatch::wrong_reference : CallMatch::narrower_reference);

@@ -1,6 +1,6 @@
 // The variables of groups as a session has them, and from a reference in one group to what another declares.
-#include "runtime/classes/internal.h"
 #include "runtime/classes/faces.h"
+#include "runtime/classes/internal.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/values/values.h"
@@ -116,8 +116,11 @@ bool ob_func_indirect(ObThis* s, OB_GROUP_DATA*& group, OB_CLASS_ENTRY*& type, u
 
     // One step on, to the class and symbol that the reference names.
     GlobalSymbol* reference = session_symbol(s, *group, uint32_t(entry.node.u));
-    if (!reference || (reference->is_reference() && !resolve_symbol(s, *group, *reference))) return false;
-    if (reference->is_reference()) group = ob_group_data_srch(s, reference->group);
+    if (!reference) return false;
+    if (reference->is_reference()) {
+      if (!resolve_symbol(s, *group, *reference)) return false;
+      group = ob_group_data_srch(s, reference->group);
+    }
     const uint16_t class_id = reference->a;
     symbol = reference->b;
     type = group ? ob_get_class_entry(s, group, class_id) : nullptr;

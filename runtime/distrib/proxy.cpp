@@ -144,8 +144,8 @@ void free_replaced(ObThis* s, bool all) {
   const StackView stack(s, false);
   size_t i = 0;
   while (i < replaced.size()) {  // freeing a value may end a proxy, which adds its own values
-    const bool is_in_use = !all && (replaced[i]->link || stack.shows(replaced[i]->value));
-    if (is_in_use) {
+    const auto is_in_use = [&] { return replaced[i]->link || stack.shows(replaced[i]->value); };
+    if (!all && is_in_use()) {
       ++i;
       continue;
     }
@@ -269,7 +269,8 @@ int32_t OB_OBJECT_REMOTE::destroy(bool even_on_failure) {
   const Waiting waiting(this);
   OBDATA nothing;
   const int32_t status = send({.kind = RemoteCall::destroy}, {}, nothing);
-  if (!waiting.destroyed() && (status >= 0 || even_on_failure)) discard();
+  const bool ends = status >= 0 || even_on_failure;
+  if (ends && !waiting.destroyed()) discard();
   return status;
 }
 

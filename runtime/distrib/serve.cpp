@@ -84,7 +84,8 @@ int32_t use_item(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, OBDA
     result = node_null(field->type, field->group);
     return call_done;
   }
-  const bool grows = array->unbounded && (given || call.to_change);
+  const bool may_change = given || call.to_change;
+  const bool grows = may_change && array->unbounded;
   if (call.item >= array->count && !grows) {
     result = OBDATA{};
     return call_done;

@@ -140,6 +140,7 @@ uint32_t remainder(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   return fits ? 0 : uint32_t(err_divide_by_zero);
 }
 
+// The smaller or larger operand.
 template <const Decimal& (*choose)(const Decimal&, const Decimal&)>
 uint32_t pick(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   if (has_null(x, y)) [[unlikely]]
@@ -150,6 +151,7 @@ uint32_t pick(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   return put(result);
 }
 
+// Functions of one decimal. Without a change, they make a decimal of any number.
 Decimal as_it_is(const Decimal& value) { return value; }
 
 template <Decimal (*change)(const Decimal&)>
@@ -226,9 +228,10 @@ bool round_quotient(Decimal& result, const Decimal& a, const Decimal& b, int pla
   const int scale = places + b.places() - a.places();
   uint64_t divisor = b.head >> 32;
   uint64_t dividend = a.tail << 32 | a.head >> 32;
+  // Less than 40 bits of the one and 32 of the other: with zeros behind, both still fit into a word.
   const bool small = ((a.head | b.head) & 0x7FFF) == 0 && a.tail < 1 << 8 && b.tail == 0;
   if (!small || !divisor || size_t(std::abs(scale)) >= std::size(scales)) return false;
-  const int most_places = scale < 0 ? 7 : 10;
+  const int most_places = scale < 0 ? 7 : 10;  // with more, a quotient could lie too close to an edge
   if (places > most_places) return false;
   if (scale < 0) divisor *= scales[-scale];
   else dividend *= scales[scale];
@@ -304,6 +307,7 @@ uint32_t rounded_as(const OBDATA& x, const OBDATA&, int places, Slot& result) {
 
 // ---- Doubles and longs
 
+// A function of one double.
 template <double (*function)(double)>
 uint32_t real(const OBDATA& x, const OBDATA&, int, Slot& result) {
   OBDATA n = node_double(x.is_null() ? 0 : function(x.d));

@@ -41,13 +41,13 @@ void release_operand(ObThis* s, Slot& slot) {
 }
 
 [[gnu::noinline]] void release_operands(ObThis* s, const Ins* ip, Slot* base) {
-  const uint16_t staying = ip[1].a;
+  const uint16_t staying = ip[1].a;  // a bit for each operand that isn't released
   if (!(staying & 1)) release_operand(s, slot_at(base, ip->b));
   if (!(staying & 2)) release_operand(s, slot_at(base, ip->c0));
   if (!(staying & 4)) release_operand(s, slot_at(base, ip->c1));
 }
 
-// What the instruction COMPUTE runs for a function of this file.
+// What the instruction COMPUTE runs for a function of this file. The next instruction's place says what to release.
 template <auto function>
 void step(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA result = function(s, Operands{ip, base});

@@ -84,7 +84,7 @@ KX_INLINE OBDATA* place_behind(const OBDATA& package) {
     place = static_cast<OB_OBJECT_LOCAL*>(o)->fields() + r.field;
     if (r.kind == RefPackage::a_field) return place;
   }
-  // One expression, since the loop gets longer by several.
+  // One expression, since the code of the loop would get longer by several.
   return place->is_array() && place->array && r.item < place->array->count ? place->array->at(r.item) : nullptr;
 }
 

@@ -48,7 +48,10 @@ OBDATA* own_field(OB_OBJECT_BASE* object, uint32_t field) {
 }
 
 // An object in another session may have raised an error of its own.
-bool field_failed(ObThis* s) { return s->engine.pending_exception || rt_error(s, err_property); }
+bool field_failed(ObThis* s) {
+  if (s->engine.pending_exception) return true;
+  return rt_error(s, err_property);
+}
 
 }  // namespace
 

@@ -105,7 +105,7 @@ bool change_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of
 bool create_object(ObThis*, const Ins*, Slot* base);
 bool init_variable(ObThis*, OBDATA& variable, uint16_t number);
 void drop_value(ObThis*, Slot&, bool object_dies);
-// Empties a slot and releases what it owns. `object_dies`: so does an object that nobody holds.
+// Empties a slot and releases what it owns. `object_dies`: an object that nobody holds ends, too.
 inline bool drop_temporary(ObThis* s, Slot& slot, bool object_dies) {
   const OBDATA& n = slot.node;
   if (n.is_class() || (n.mark == mark_owned && (ot_type_loc(n) || n.is_reference()))) drop_value(s, slot, object_dies);

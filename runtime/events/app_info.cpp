@@ -26,7 +26,8 @@ void FN_CloseAllWindows(ObThis* s, bool suspend) {
 void FN_RtTerminate(ObThis* s, bool suspend) { FN_CloseAllWindows(s, suspend); }
 
 bool any_window_open(const ObThis* s) {
-  return s->app_info && s->app_info->windows && s->app_info->windows->any_open();
+  if (!s->app_info || !s->app_info->windows) return false;
+  return s->app_info->windows->any_open();
 }
 
 uint32_t window_of(OB_OBJECT_BASE* object) {

@@ -157,7 +157,8 @@ uint32_t key_flags() {
 
 CurrentWindow::CurrentWindow(ObThis* s, OB_OBJECT_BASE* object) {
   AppInfo* const app = s->app_info.get();
-  const uint32_t window = app && app->windows ? app->windows->window_around(object) : 0;
+  if (!app || !app->windows) return;
+  const uint32_t window = app->windows->window_around(object);
   if (!window) return;
   app_ = app;
   outer_ = std::exchange(app->currentWindow, window);

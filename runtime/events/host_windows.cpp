@@ -33,7 +33,10 @@ OB_OBJECT_BASE* menu_object(const Shown& one) {
 
 }  // namespace
 
-uint32_t FN_RtActiveWnd(ObThis* s) { return any_window_open(s) ? main_window(s) : 0; }
+uint32_t FN_RtActiveWnd(ObThis* s) {
+  if (!any_window_open(s)) return 0;
+  return main_window(s);
+}
 
 bool FN_RtHandle(ObThis* s, uint32_t window) {
   return std::ranges::any_of(shown(s), [&](const Shown& one) { return one.handle == window; });

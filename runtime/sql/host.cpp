@@ -52,6 +52,7 @@ void Inputs::add(const OBDATA& value) {
   values_.push_back(database_value(value, texts_));
 }
 
+// The statement as the driver takes it: with its markers, or with the values in their places.
 std::u16string_view Inputs::build_sql_text(db::Connection& connection, std::u16string_view text) {
   const db::Capabilities& can = connection.capabilities();
   for (const size_t truth : truths_) {
@@ -180,7 +181,7 @@ Compiled::Compiled(ObThis* s, uint32_t reference) { read(ob_running_group(s)->co
 
 Compiled::Compiled(ObThis* s, const OBDATA& cursor) {
   if (cursor.type != type_cursor && cursor.type != type_dbproc) return;
-  // A cursor of another group's has its record there.
+  // The cursor of another group has its record there.
   const OB_GROUP_DATA* group = ob_running_group(s);
   if (cursor.group != no_group) {
     if (cursor.group >= s->group_table.size()) return;
@@ -203,6 +204,8 @@ bool Compiled::outputs(HostVariables variables, std::vector<OutputVariable>& lis
   list.clear();
   const uint8_t* flags = pool->at(record.outputs, record.columns * sizeof(uint16_t));
   if (!flags) return false;
+
+  // The variables stand in a row, each with its indicator behind it if it has one.
   size_t next = 0;
   const auto take = [&]() -> RefPackage* {
     if (next == variables.size()) return nullptr;
@@ -216,7 +219,8 @@ bool Compiled::outputs(HostVariables variables, std::vector<OutputVariable>& lis
     const bool indicated = flag & sql_has_indicator;
     OutputVariable& out = list.emplace_back(OutputVariable{take()});
     if (indicated) out.indicator = take();
-    if (!out.variable || (indicated && !out.indicator)) return false;
+    if (!out.variable) return false;
+    if (indicated && !out.indicator) return false;
   }
   return next == variables.size();
 }

@@ -53,7 +53,8 @@ bool add_argument(ObThis* s, Call& call, const OBDATA& argument, const db::Capab
     call.arguments.push_back({{}, database_type(value->array->item_type()), place != nullptr, std::move(items)});
     return true;
   }
-  if (!can_pass(type) || (type == type_blob && !can.blob_arguments)) {
+  const bool is_refused_blob = type == type_blob && !can.blob_arguments;
+  if (is_refused_blob || !can_pass(type)) {
     rt_error(s, err_argument_type, name);
     return false;
   }
@@ -95,6 +96,8 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
     const std::u16string_view alias = group.types.names.text(prototype.alias);
     if (!alias.empty()) called = alias;
   }
+
+  // Where it runs.
   Transaction* t = nullptr;
   if (ob_get_obinst_system_class(s, object) == ids::type::transaction) t = rtdb_transaction_resolve(s, object);
   if (!t) {
@@ -106,6 +109,8 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
     rt_error(s, err_no_procedures);
     return false;
   }
+
+  // What goes in, and what may come back.
   Call call;
   for (uint32_t i = 0; i < list.count; ++i) {
     const auto* argument = reinterpret_cast<const std::byte*>(list.nodes) + i * list.stride;

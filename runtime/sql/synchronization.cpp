@@ -30,6 +30,7 @@ constexpr int32_t sync_failed = -1;
 constexpr int32_t sync_no_name = -100;
 
 // The clients that run, by process, with the names that they can be cancelled by. A process stays listed until its end
+// has been collected, so that no other can have its number.
 struct Clients {
   std::mutex mutex;
   std::map<pid_t, std::u16string> names;

@@ -3,8 +3,8 @@
 #include <list>
 
 #include "platform/db/pool.h"
-#include "runtime/sql/host.h"
 #include "runtime/h/feature.h"
+#include "runtime/sql/host.h"
 #include "runtime/sql/sql.h"
 
 namespace kx {

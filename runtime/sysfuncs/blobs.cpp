@@ -29,8 +29,8 @@ int32_t answer_decoded(ObThis* s, Encoding encoding) {
   return arguments.answer_text(decode({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, encoding));
 }
 
-template <class T>
 // The value as it lies in memory.
+template <class T>
 std::string bytes_of_value(const T& value) {
   return std::string(reinterpret_cast<const char*>(&value), sizeof value);
 }
@@ -102,7 +102,8 @@ int32_t fnBlobMid(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::span<const uint8_t> bytes = arguments.blob();
   const uint32_t start = uint32_t(arguments.longlong());
-  const uint32_t length = arguments.more() ? uint32_t(arguments.longlong()) : UINT32_MAX;
+  uint32_t length = UINT32_MAX;
+  if (arguments.more()) length = uint32_t(arguments.longlong());
   if (arguments.null) return arguments.answer_null(type_blob);
   const size_t at = std::min<size_t>(start ? start - 1 : 0, bytes.size());
   const size_t count_there = std::min<size_t>(length, bytes.size() - at);

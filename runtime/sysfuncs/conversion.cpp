@@ -59,7 +59,8 @@ std::u16string text_by_format(ObThis* s, const OBDATA& value, std::u16string_vie
     case type_string: return FN_FormatString(format, text_of(value), null);
     case type_boolean: return FN_FormatString(format, value.u ? u"true" : u"false", null);
     case type_time:
-      return FN_FormatDateTime(same_name(format, u"[general]") ? u"[TIME]" : format, date_of(value), null);
+      if (same_name(format, u"[general]")) format = u"[TIME]";
+      return FN_FormatDateTime(format, date_of(value), null);
     case type_date:
     case type_datetime: return FN_FormatDateTime(format, date_of(value), null);
     default: return {};
@@ -81,18 +82,21 @@ static void return_text_of_blob(ObThis* s, const OBDATA& blob, const OBDATA& enc
 int32_t fnString(ObThis* s, uint32_t count) {
   const OBDATA value = *ot_get_next_evaled_arg(s);
   if (value.type == type_blob && !value.is_array()) {
-    const OBDATA encoding = count > 1 ? *ot_get_next_evaled_arg(s) : node_integer(int16_t(Encoding::utf16le));
+    OBDATA encoding = node_integer(int16_t(Encoding::utf16le));
+    if (count > 1) encoding = *ot_get_next_evaled_arg(s);
     return_text_of_blob(s, value, encoding);
     return 1;
   }
   bool null_format = false;
   std::u16string_view format;
   if (count > 1) format = ot_get_stringarg(s, null_format);
-  if (null_format || (value.is_null() && count < 2)) ot_set_null_return_val(s, type_string);
+  const bool is_plain_null = value.is_null() && count < 2;  // a format may have a text for null
+  if (null_format || is_plain_null) ot_set_null_return_val(s, type_string);
   else if (value.is_array()) ot_set_return_string(s, {});
   else if (value.is_object() && value.object && hooks.component_text)
     ot_set_return_string(s, hooks.component_text(s, value.object));
-  else if (format.empty()) ot_set_return_string(s, value.is_null() ? u"" : FN_FormatData(value).value_or(u""));
+  else if (format.empty() && value.is_null()) ot_set_return_string(s, u"");
+  else if (format.empty()) ot_set_return_string(s, FN_FormatData(value).value_or(u""));
   else ot_set_return_string(s, text_by_format(s, value, format));
   return 1;
 }

@@ -114,7 +114,8 @@ namespace {
 int32_t answer_bound(ObThis* s, uint32_t count, int32_t ArrayBound::*side) {
   Arguments arguments(s, count);
   const OBDATA array = arguments.any();
-  const int dimension = arguments.more() ? arguments.integer() : 1;
+  int dimension = 1;
+  if (arguments.more()) dimension = arguments.integer();
   if (arguments.null || !array.is_array() || dimension < 1) return arguments.answer(node_long(-1));
   std::vector<ArrayBound> bounds{{1, 0}};  // of an array that has never had an item
   if (array.array) bounds = ob_get_array_info(*array.array);

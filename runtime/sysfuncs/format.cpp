@@ -27,6 +27,7 @@ DateTime possible(DateTime value) {
   return value;
 }
 
+// Without a format the type's own one is taken.
 std::u16string_view or_own(std::u16string_view format, std::u16string_view own) {
   return format.empty() ? own : format;
 }
@@ -53,6 +54,7 @@ std::u16string FN_FormatDateTime(std::u16string_view format, DateTime value, boo
                    [&](auto& text, auto& f) { format_datetime(text, f, possible(value), null); });
 }
 
+// Each type has its usual form. Objects and arrays have none.
 std::optional<std::u16string> FN_FormatData(const OBDATA& value) {
   if (value.is_null()) return u"null";
   if (value.is_array()) return {};

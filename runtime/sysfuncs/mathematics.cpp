@@ -16,16 +16,20 @@ int32_t answer_number(ObThis* s, Calculate&& calculate) {
   if (arguments.null) return arguments.answer_null(type_double);
   return arguments.answer(node_double(calculate(x)));
 }
-// Answers what a function gives that isn't defined everywhere. Elsewhere there is an error, and the answer is the
-// argument itself if `keep`, else 0.
+
+// What a function answers, besides the error, where it isn't defined.
+enum class Elsewhere { the_argument, zero };
+
+// Answers what a function gives that isn't defined everywhere.
 template <class Defined, class Calculate>
-int32_t answer_where(ObThis* s, Defined&& defined, uint32_t error, Calculate&& calculate, bool keep) {
+int32_t answer_where(ObThis* s, Defined&& defined, uint32_t error, Elsewhere elsewhere, Calculate&& calculate) {
   return answer_number(s, [&](double x) {
     if (defined(x)) return double(calculate(x));
     rt_error(s, error);
-    return keep ? x : 0;
+    return elsewhere == Elsewhere::the_argument ? x : 0;
   });
 }
+
 bool positive(double x) { return x > 0; }
 bool not_negative(double x) { return x >= 0; }
 bool is_sine(double x) { return x >= -1 && x <= 1; }
@@ -33,6 +37,7 @@ bool is_sine(double x) { return x >= -1 && x <= 1; }
 // The low bits of the whole part, as everywhere when numbers become smaller types.
 int16_t to_integer(double x) { return ot_get_int_value(node_double(x)); }
 
+// Answers one of the two arguments.
 template <class Choose>
 int32_t answer_of_two(ObThis* s, Choose&& choose) {
   Arguments arguments(s);
@@ -81,30 +86,27 @@ int32_t fnTan(ObThis* s, uint32_t) {
 int32_t fnArcTan(ObThis* s, uint32_t) {
   return answer_number(s, [](double x) { return std::atan(x); });
 }
-// That many times pi.
+
+// The argument times pi.
 int32_t fnPi(ObThis* s, uint32_t) {
   return answer_number(s, [](double x) { return x * 3.141592653589793; });
 }
 
 int32_t fnArcSin(ObThis* s, uint32_t) {
-  return answer_where(
-      s, is_sine, err_range, [](double x) { return std::asin(x); }, false);
+  return answer_where(s, is_sine, err_range, Elsewhere::zero, [](double x) { return std::asin(x); });
 }
 int32_t fnArcCos(ObThis* s, uint32_t) {
-  return answer_where(
-      s, is_sine, err_range, [](double x) { return std::acos(x); }, false);
+  return answer_where(s, is_sine, err_range, Elsewhere::zero, [](double x) { return std::acos(x); });
 }
 int32_t fnLog(ObThis* s, uint32_t) {
-  return answer_where(
-      s, positive, err_negative, [](double x) { return std::log(x); }, true);
+  return answer_where(s, positive, err_negative, Elsewhere::the_argument, [](double x) { return std::log(x); });
 }
 int32_t fnLogTen(ObThis* s, uint32_t) {
-  return answer_where(
-      s, not_negative, err_negative, [](double x) { return x == 0 ? 0 : std::log10(x); }, true);
+  return answer_where(s, not_negative, err_negative, Elsewhere::the_argument,
+                      [](double x) { return x == 0 ? 0 : std::log10(x); });
 }
 int32_t fnSqrt(ObThis* s, uint32_t) {
-  return answer_where(
-      s, not_negative, err_negative, [](double x) { return std::sqrt(x); }, true);
+  return answer_where(s, not_negative, err_negative, Elsewhere::the_argument, [](double x) { return std::sqrt(x); });
 }
 
 int32_t fnMax(ObThis* s, uint32_t) {
@@ -157,7 +159,8 @@ int32_t fnRand(ObThis* s, uint32_t) {
   if (arguments.null) return arguments.answer_null(type_long);
   return arguments.answer(node_long(ot_rand(s, n)));
 }
-// With 0 the numbers are others each time.
+
+// Begins a new row of random numbers. With 0 it is another one each time.
 int32_t fnRandomize(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int32_t seed = arguments.whole();

@@ -1,11 +1,11 @@
 // Built-in functions that reach windows through their messages, and ask what the keyboard has said.
 #include <unistd.h>
 
+#include "platform/message/endpoint.h"
 #include "runtime/classes/info.h"
+#include "runtime/events/app_info.h"
 #include "runtime/events/window_layer.h"
 #include "runtime/sysfuncs/arguments.h"
-#include "runtime/events/app_info.h"
-#include "platform/message/endpoint.h"
 #include "runtime/typedef/ids/types.h"
 
 namespace kx {

@@ -147,8 +147,8 @@ int32_t ob_get_service(ObThis* s, uint32_t) {
   RefPackage* ref = arguments.place();
   if (arguments.null || !ref) return arguments.answer_null(type_integer);
   OB_OBJECT_BASE* service = nullptr;
-  const std::shared_ptr<HostContext> host = ob_get_session_icontext(s);
-  if (host) service = host->getService(s, name, ob_current_instance(s));
+  if (const std::shared_ptr<HostContext> host = ob_get_session_icontext(s))
+    service = host->getService(s, name, ob_current_instance(s));
   if (!service) service = ob_make_service(s, name, !(s->restrictions & no_internet));
   if (!service) return arguments.answer(node_integer(0));
   const int16_t error = ob_get_int_field(service, ids::service::errorcode);

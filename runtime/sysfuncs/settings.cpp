@@ -2,10 +2,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "platform/settings/settings.h"
-
 #include "platform/file/shared_file.h"
 #include "platform/file/shortage.h"
+#include "platform/settings/settings.h"
 #include "runtime/sysfuncs/arguments.h"
 
 namespace kx {
@@ -16,6 +15,8 @@ constexpr size_t longest_value = 4096;  // characters of an INI file's value, by
 std::string_view chars(std::span<const uint8_t> bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
+
+// The text's bytes as the registry has them.
 std::string with_terminator(std::u16string_view text) {
   return std::string(reinterpret_cast<const char*>(text.data()), text.size() * 2).append(2, '\0');
 }
@@ -112,12 +113,12 @@ std::optional<std::string> registry_bytes(const OBDATA& value, RegistryType type
   if (is_text(type) && value.type == type_string) return with_terminator(text_of(value));
   if (type == RegistryType::binary && value.type == type_blob && !bytes_of(value).empty())
     return std::string(chars(bytes_of(value)));
-  if (!is_number(type) || !kx::is_numeric(value.type)) return {};
+  if (!is_number(type) || !is_numeric(value.type)) return {};
   const uint32_t number = ot_get_ulong_value(value);
   return std::string(reinterpret_cast<const char*>(&number), sizeof number);
 }
 
-// (key, ref names)
+// Gives a script the names of a key's subkeys or values: (key, ref names).
 int32_t answer_names(ObThis* s, std::optional<std::vector<std::u16string>> (Registry::*list)(std::u16string_view)) {
   Arguments arguments(s);
   const std::u16string_view key = arguments.text();
@@ -166,6 +167,7 @@ int32_t fnRegistrySet2(ObThis* s, uint32_t) {
   const std::u16string_view name = arguments.text();
   const RegistryType type = RegistryType(arguments.choice());
   const OBDATA value = arguments.any();
+  // A list of texts has one dimension.
   if (type == RegistryType::multi_string && value.is_array() && value.array)
     arguments.null |= ob_get_array_info(*value.array).size() != 1;
   if (arguments.null) return arguments.answer_done(false);

@@ -4,8 +4,8 @@
 #include "platform/file/shared_file.h"
 #include "platform/library/modules.h"
 #include "platform/xml/xml.h"
-#include "runtime/sysfuncs/arguments.h"
 #include "runtime/events/dialogs.h"
+#include "runtime/sysfuncs/arguments.h"
 
 namespace kx {
 namespace {

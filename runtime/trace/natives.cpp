@@ -52,7 +52,8 @@ int32_t FN_OpenTrace(ObThis* s, uint32_t count) {
 }
 
 int32_t FN_CloseTrace(ObThis* s, uint32_t count) {
-  return answer_result(s, count ? TraceResult::general_error : ob_close_trace(s));
+  if (count != 0) return answer_result(s, TraceResult::general_error);
+  return answer_result(s, ob_close_trace(s));
 }
 
 // Tracing begins within this call, whose exit therefore pairs with the root's entry; likewise the entry of traceend

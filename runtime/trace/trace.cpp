@@ -190,7 +190,8 @@ TraceResult ob_close_trace(ObThis* s) {
   if (ob_end_trace(s) == TraceResult::write_error) return TraceResult::close_error;
   const std::shared_ptr<TraceState> trace = std::move(s->trace);
   ob_trace_write_trailer(s, *trace);
-  return trace->output.close() ? TraceResult::success : TraceResult::close_error;
+  if (!trace->output.close()) return TraceResult::close_error;
+  return TraceResult::success;
 }
 
 TraceResult ob_begin_trace(ObThis* s, std::u16string_view title) {

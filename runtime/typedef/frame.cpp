@@ -150,9 +150,10 @@ bool RoutineFrame::invoke_as(uint16_t class_id, OB_OBJECT_BASE* object, uint16_t
   OB_RUNTIME_CLASS* const type = class_id == no_class ? nullptr : ob_get_runtime_class(session_, group_, class_id);
   if (!object && check()) rt_error(session_, err_null_object);
   OBDATA value;
-  const bool possible = object && (type || class_id == no_class) && check();
+  const bool has_class = type || class_id == no_class;
   int32_t status = call_failed;
-  if (possible) status = object->invokeStatic(type, slot, uint32_t(arguments.size()), arguments.data(), value);
+  if (object && has_class && check())
+    status = object->invokeStatic(type, slot, uint32_t(arguments.size()), arguments.data(), value);
   return after_call(status, arguments, value);
 }
 
@@ -216,7 +217,8 @@ int32_t store(ObThis* s, OBDATA* place, OBDATA value) {
     discard(s, value);
     return 0;
   }
-  const bool takes_all_types = place->flags & flag_any || (place->type == type_any && !place->is_array());
+  const bool is_any_itself = place->type == type_any && !place->is_array();
+  const bool takes_all_types = place->flags & flag_any || is_any_itself;
   if (!takes_all_types) return ot_set_lvalue(s, *place, value);
   ot_assign_lvalue_any(s, *place, value);
   return 1;

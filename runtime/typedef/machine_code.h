@@ -130,7 +130,7 @@ uint16_t otcg_embedded_group(ObThis*, uint16_t group, uint16_t class_id);  // th
 OBDATA* ot_get_local_var(ObThis*, uint32_t index);
 OBDATA* ot_get_shared_var(ObThis*, uint16_t group, uint32_t index);
 OBDATA* ot_get_field_lv(ObThis*, OB_OBJECT_BASE*, uint32_t field);
-// These take the value over, unless it is borrowed. Items count from 1.
+// Storing takes the value over, unless it is borrowed. Items count from 1.
 int32_t ot_set_local_var(ObThis*, uint32_t index, OBDATA value);
 int32_t ot_set_shared_var(ObThis*, uint16_t group, uint32_t index, OBDATA value);
 int32_t ot_set_obinst_var(ObThis*, OB_OBJECT_BASE*, uint32_t field, OBDATA value);

@@ -23,7 +23,7 @@ Answer no_result(OT_EXPR_STACK_SLOT& result, Answer answer) {
 // Stores the result, unless an error has ended the run.
 Answer give(OT_EXPR_STACK_SLOT& result, OBDATA value, bool null = false, Answer answer = 1) {
   if (!answer) return no_result(result, answer);
-  value.flags |= null;
+  if (null) value.flags |= flag_null;
   result.set(value);
   return 1;
 }
@@ -292,6 +292,7 @@ Answer numbers(OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a, const OB
   return give(result, node_boolean(holds(r, sign)));
 }
 
+bool is_text_or_time(uint16_t type) { return ot_type_attr(type) == 3; }
 bool is_text(const OBDATA& n) { return n.type == type_string || n.type == type_character; }
 
 // At least one operand is an array.
@@ -331,7 +332,7 @@ Answer compare(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, OBDATA first, 
   const bool both_text = is_text(*a) && is_text(*b);
   const bool same = ot_is_same_type(s, DeclaredType(*a), DeclaredType(*b));
   if (!both_numbers && !both_text && !same) return mismatch(s, result, *a, *b);
-  const bool ordered = both_numbers || ot_type_attr(a->type) == 3;
+  const bool ordered = both_numbers || is_text_or_time(a->type);
   if (!equality && !ordered) return mismatch(s, result, *a, *b);
   if (a->is_null() || b->is_null()) return give(result, node_boolean(false), true);
   if (both_numbers) return numbers(result, r, *a, *b);
@@ -340,7 +341,7 @@ Answer compare(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, OBDATA first, 
     const char16_t y = ot_get_char_value(*b);
     return give(result, node_boolean(holds(r, equality ? sign_of(x, y) : compare_char(x, y))));
   }
-  const bool compares_contents = ot_type_attr(a->type) == 3 || a->type == type_blob;
+  const bool compares_contents = is_text_or_time(a->type) || a->type == type_blob;
   const int sign = compares_contents ? ot_compare_values(*a, *b) : sign_of(a->u, b->u);
   return give(result, node_boolean(holds(r, sign)));
 }

@@ -155,8 +155,8 @@ namespace {
 bool scalars_fit(ObThis* s, const DeclaredType& a, const DeclaredType& b, int& relation) {
   if (!ot_type_attr(a.type) || !ot_type_attr(b.type)) return true;
   switch (ot_type_attr(a.type)) {
-    case 1: return is_numeric(b.type);
-    case 3: return a.type == b.type || are_texts(a.type, b.type);
+    case 1: return is_numeric(b.type);                             // a number
+    case 3: return a.type == b.type || are_texts(a.type, b.type);  // a text, date or time
     default:
       if (a.type < first_class_type || b.type < first_class_type) return a.type == b.type;
       const int found = ob_find_type_ancestor(s, class_handle(a.group, a.type), class_handle(b.group, b.type));

@@ -74,7 +74,7 @@ class BuiltinGroup {
     return ArrayBounds();
   }
 
-  // Only its name, ancestor and values.
+  // At first a type has only its name, its ancestor and, if it is an enumeration, its values.
   void declare_type(const TypeLines& type) {
     const auto kind = type.is_enum ? OB_TYPE_DESCRIPT::an_enum : OB_TYPE_DESCRIPT::a_class;
     const uint16_t ancestor = type.ancestor ? type.ancestor->id : no_class;

@@ -48,7 +48,7 @@ bool is_edge(Bitmap& shape, int x, int y, bool second_pass) {
   p[8] = p[0];
   if (count < 2 || count > 6) return false;
 
-  // They must hang together, or taking this dot away would part the line.
+  // The dots around must hang together, or taking this one away would part the line.
   int pieces = 0;
   for (int k = 0; k < 8; k++) {
     if (!p[k] && p[k + 1]) ++pieces;
@@ -148,7 +148,7 @@ Stroke follow(Bitmap& lines, Bitmap& left, Dot at) {
   return stroke;
 }
 
-// One stroke, where the second goes on smoothly from the first.
+// Makes one stroke of two, if the second goes on smoothly from the first.
 bool join(Stroke& first, Stroke second, float pen) {
   const auto part = [&](const Stroke& stroke) { return std::min(stroke.size(), size_t(pen) + 8); };
   const size_t back = part(first);
@@ -209,7 +209,7 @@ void remove_spurs(Strokes& strokes, float pen) {
   });
 }
 
-// As a hand goes: downwards, or to the right; the left and upper strokes first.
+// Strokes go as a hand does, downwards or to the right, and the left and upper ones come first.
 void put_in_order(Strokes& strokes) {
   for (Stroke& stroke : strokes) {
     const Point a = stroke.front();

@@ -63,7 +63,9 @@ class VEK_MARSHALING final : public OB_MARSHALING {
 // "Bank/Account" and "IDL:Bank/Account:1.0" name the same interface.
 std::string interface_id(std::u16string_view name) {
   const std::string text = to_utf8(name);
-  return same_name(name.substr(0, 4), u"IDL:") ? "IDL:" + text.substr(4) : "IDL:" + text + ":1.0";
+  const bool is_whole = same_name(name.substr(0, 4), u"IDL:");
+  if (is_whole) return "IDL:" + text.substr(4);
+  return "IDL:" + text + ":1.0";
 }
 
 // An argument's value, also of one that is passed by reference. Null when its variable has gone.
@@ -260,7 +262,8 @@ std::shared_ptr<OB_MARSHALING> VekSession::createChannel(ObThis* s, RemoteCall c
 }
 
 void VekSession::endLogin() {
-  if (!std::exchange(owns_login_, false)) return;
+  if (!owns_login_) return;
+  owns_login_ = false;
   orb::Stream nothing;
   orb::limit_calls(server, std::chrono::seconds(5));  // the machine may have gone
   orb::invoke(server, "disconnect", nothing, true);

@@ -67,7 +67,8 @@ SmiError VekConnection::connect(ObThis*) {
   if (!user) return smi_error(smi_no_property, u"UserId");
   if (!location) return smi_error(smi_no_property, u"Location");
   orb::Ref server;
-  if (const SmiError error = log_in(*location, *user, server); error.failed()) return error;
+  const SmiError error = log_in(*location, *user, server);
+  if (error.failed()) return error;
   session_ = std::make_shared<VekSession>(std::move(server), weak_from_this());
   session_->ownLogin();
   return {};

@@ -215,7 +215,8 @@ bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, C
     if (!returned.all.empty()) done = write_returned(stream, *routine, returned.all);
     else if (has_result) done = writer.write(result, routine->result);
     if (done) done = arguments.write(writer);
-    if (!done && !stream.status && !s_->engine.pending_exception) stream.fail(orb::marshal);
+    const bool has_reason = stream.status || s_->engine.pending_exception;
+    if (!done && !has_reason) stream.fail(orb::marshal);
     arguments.marks[0] = has_result && returned.all.empty() && result.is_null();
     if (!reader.had_nested_marks()) writer.leave_out_nested_marks();
     if (done && null_marks) writer.write_null_marks(arguments.marks);
@@ -252,7 +253,9 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
     if (kept.value.object) ob_let_go(s_, thrown);
   } else if (signalled_ || (!done && !stream.status)) {
     error = true;
-    const ErrorStruct e = signalled_ ? *signalled_ : _rt_build_error_struct(s_, err_ole_function, operation);
+    ErrorStruct e;
+    if (signalled_) e = *signalled_;
+    else e = _rt_build_error_struct(s_, err_ole_function, operation);
     why = e.text;
     write_runtime_error(stream, e);
   }

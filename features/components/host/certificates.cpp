@@ -78,7 +78,8 @@ std::optional<OBDATA> ask(std::u16string_view function, CallArguments arguments)
       class_name = callback->class_name;
     }
   }
-  if (!s || rt_get_current_this() != s || s->engine.pending_exception) return {};  // another thread's can't be asked
+  if (!s || rt_get_current_this() != s) return {};  // another thread's can't be asked
+  if (s->engine.pending_exception) return {};
   const RtLevelGuard level(s);
   const KeptValue object(s, rt_create_obinst(s, class_name));
   std::optional<OBDATA> answer;
@@ -94,7 +95,8 @@ std::optional<OBDATA> ask(std::u16string_view function, CallArguments arguments)
 
 std::optional<std::u16string> ask_for_text(std::u16string_view function, CallArguments arguments) {
   std::optional<OBDATA> answer = ask(function, std::move(arguments));
-  if (!answer || answer->is_null() || answer->type != type_string) return {};
+  if (!answer || answer->is_null()) return {};
+  if (answer->type != type_string) return {};
   const std::u16string text(text_of(*answer));
   ot_free_out_node(rt_get_current_this(), *answer);
   return text;
@@ -112,6 +114,7 @@ bool decide(const std::string& subject, int reason) {
   return answer && !answer->is_null() && int32_t(answer->u) == trusted;
 }
 
+// The class must descend from sslcallback. Its object decides which certificates are trusted.
 int32_t set_callback(ObThis* s, std::u16string_view name) {
   const ClassPlace type = ob_find_class(s, ob_get_class_from_name(s, name));
   const ClassPlace wanted = ob_find_class(s, class_handle(s->typedef_group_id, ids::type::sslcallback));
@@ -153,9 +156,11 @@ int32_t set_key(ObThis* s, const std::u16string& value) {
   const std::lock_guard lock(mutex);
   tls.key = file.string();
   tls.password = to_utf8(password);
-  return orb::set_tls(tls) ? accepted : refused;
+  const bool usable = orb::set_tls(tls);
+  return usable ? accepted : refused;
 }
 
+// Only a value that has been accepted can be asked for later.
 int32_t set_global_property(ObThis* s, std::u16string_view name, const std::u16string& value) {
   int32_t status = unknown_property;
   if (name == u"callbackimpl") {
@@ -167,7 +172,8 @@ int32_t set_global_property(ObThis* s, std::u16string_view name, const std::u16s
     tls.authority = to_utf8(value);
     const bool readable = read_whole_file(tls.authority).value_or("").find("BEGIN CERTIFICATE") != std::string::npos;
     if (!readable) status = wrong_value;
-    else status = orb::set_tls(tls) ? accepted : refused;
+    else if (orb::set_tls(tls)) status = accepted;
+    else status = refused;
   }
   if (status == accepted) set_property(name, value);
   return status;
@@ -207,11 +213,12 @@ int32_t KXSSLSP_GetGlobalProperty(ObThis* s, uint32_t) {
   std::vector<std::u16string> found;
   {
     const std::lock_guard lock(mutex);
-    if (const auto at = properties.find(name); at != properties.end()) found.push_back(at->second);
+    const auto at = properties.find(name);
+    if (at != properties.end()) found.push_back(at->second);
   }
   assign_texts(s, values, found);
-  const bool known = name == u"authority" || name == u"callbackimpl" || name == u"key" || name == u"subject";
-  if (!known) return answer(s, node_long(unknown_property));
+  constexpr std::u16string_view all[] = {u"authority", u"callbackimpl", u"key", u"subject"};
+  if (!std::ranges::count(all, name)) return answer(s, node_long(unknown_property));
   return answer(s, node_long(found.empty() ? wrong_value : accepted));
 }
 

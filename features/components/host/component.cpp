@@ -281,6 +281,7 @@ bool Instance::initialize(const Client& client) {
   return made;
 }
 
+// First the object with its destructor event, then the session in which it has lived.
 Instance::~Instance() {
   if (!s_) return;
   guarded(*component, u"destroy KX Component", [this] {
@@ -384,7 +385,9 @@ void Instance::deactivate() {
 
 // Whether the object can serve another client: its script says so, and its database is there.
 bool Instance::canReuse() {
-  if (component->settings.live_edit || halted_ || failed_ || lacks_database_) return false;
+  const bool is_broken = halted_ || failed_;
+  if (is_broken || lacks_database_) return false;
+  if (component->settings.live_edit) return false;
   const Visit visit(*this);
   if (!visit) return false;
   bool reusable = false;
@@ -514,7 +517,10 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   } else if (works_alone && done_) {
     const bool keeps = vote_ == set_complete;
     const bool ended = endWork(keeps);
-    if (keeps && !ended) stream.fail(may_have_kept() ? orb::comm_failure : orb::transaction_rolledback);
+    if (keeps && !ended) {
+      const bool unsure = may_have_kept();
+      stream.fail(unsure ? orb::comm_failure : orb::transaction_rolledback);
+    }
   }
   if (stream.has_failed()) log_refusal(name);
   log_step(u"invoke", !stream.has_failed());
@@ -565,7 +571,8 @@ void Instance::end_transaction(orb::Stream& stream) {
 
 std::shared_ptr<Transaction> Instance::waits_for() const {
   std::shared_ptr<Transaction> joined = joined_.lock();
-  if (!joined || joined == transaction_ || joined->has_ended()) return nullptr;
+  if (!joined || joined == transaction_) return nullptr;
+  if (joined->has_ended()) return nullptr;
   return joined;
 }
 
@@ -623,7 +630,8 @@ bool Instance::isCallerInRole(ObThis*, std::u16string_view role) {
 int32_t Instance::createInstance(ObThis* s, std::u16string_view name, std::u16string_view class_name,
                                  OB_OBJECT_BASE*& object) {
   const auto way = std::make_shared<VekSession>(client_ ? client_->session : nullptr);
-  return vek_create_component(s, way, name, class_name, object) == smi_done ? 0 : -1;
+  const uint32_t code = vek_create_component(s, way, name, class_name, object);
+  return code == smi_done ? 0 : -1;
 }
 
 int32_t Instance::lookup(ObThis* s, std::u16string_view class_name, const std::u16string* name,

@@ -109,7 +109,9 @@ class OwnTransactions final : public Service {
   std::shared_ptr<Transaction> take() {
     std::shared_ptr<Transaction>& current = current_transaction();
     if (!current || current->begun_by != &self_) return nullptr;
-    return std::exchange(current, {});
+    std::shared_ptr<Transaction> taken;
+    taken.swap(current);
+    return taken;
   }
   static int16_t why_not() { return current_transaction() ? failed : no_transaction; }
 
@@ -151,7 +153,9 @@ class ClientService final : public Service {
   uint32_t suspend() override {
     const std::shared_ptr<VekSession> link = link_.lock();
     if (!link) return 0;
-    return std::exchange(link->transaction, 0);
+    const uint32_t handle = link->transaction;
+    link->transaction = 0;
+    return handle;
   }
   int16_t resume(uint32_t handle) override {
     const std::shared_ptr<VekSession> link = link_.lock();
@@ -235,7 +239,8 @@ int32_t answer(ObThis* s, int16_t code) { return Arguments(s).answer(node_intege
 std::unique_ptr<Service> service_of_connection(ObThis* s, OB_OBJECT_BASE* connection, int16_t& why) {
   const std::shared_ptr<ObConnectObject> object = connect_object_of(s, connection);
   why = not_hosted_or_connected;
-  if (!object || !object->connection || !object->connection->isConnected()) return nullptr;
+  if (!object || !object->connection) return nullptr;
+  if (!object->connection->isConnected()) return nullptr;
   const std::shared_ptr<VekSession> link = vek_session_of(*object->connection);
   orb::Stream stream;
   stream.put(std::string(transactions_name));
@@ -266,7 +271,8 @@ int32_t fnCORBACurrentDestroy(ObThis* s, uint32_t) {
 int32_t fnCORBACurrentInit(ObThis* s, uint32_t count) {
   set_service(s, nullptr);
   Arguments arguments(s, count);
-  const OBDATA given = count ? arguments.any() : OBDATA();
+  OBDATA given;
+  if (count) given = arguments.any();
   if (arguments.null) {
     answer(s, failed);  // for a script that goes on after the error
     return 0;           // the call fails
@@ -332,14 +338,18 @@ int32_t fnCORBACurrentSetTimeout(ObThis* s, uint32_t) {
 
 int32_t fnCORBACurrentSuspendTransaction(ObThis* s, uint32_t) {
   Service* const self = service(s);
-  return Arguments(s).answer(node_ulong(self ? self->suspend() : 0));
+  Arguments arguments(s);
+  uint32_t handle = 0;
+  if (self) handle = self->suspend();
+  return arguments.answer(node_ulong(handle));
 }
 
 int32_t fnCORBACurrentResumeTransaction(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const uint32_t handle = uint32_t(arguments.longlong());
   Service* const self = service(s);
-  if (!self || arguments.null || !handle) return answer(s, failed);
+  if (!self || arguments.null) return answer(s, failed);
+  if (!handle) return answer(s, failed);
   return answer(s, self->resume(handle));
 }
 

@@ -70,6 +70,7 @@ fs::path Repository::component(std::u16string_view full_name) const {
   return folder_ / "Repository" / "Component" / to_utf8(full_name);
 }
 
+// The file PACKAGE/NAME.props has lines NAME=VALUE. Lines without the sign are left out.
 std::optional<ComponentSettings> Repository::properties(std::u16string_view full_name) const {
   fs::path file = component(full_name);
   if (file.empty()) return {};

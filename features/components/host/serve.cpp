@@ -104,7 +104,8 @@ ComponentServer::ComponentServer(const char* address, const char* folder, const 
   const std::string protocol = tls.key.empty() ? "giop:port:tcp:" : "giop:port:ssl:";
   const std::string port = protocol + at.host + ":" + at.port;
   orb::set_tls(tls);
-  if (const std::string fault = orb::read_certificates(); !fault.empty()) {
+  const std::string fault = orb::read_certificates();
+  if (!fault.empty()) {
     if (!orb::has_certificates()) throw std::runtime_error("kx host: " + fault);
     write_log(to_utf16(fault));
   }

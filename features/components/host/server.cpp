@@ -156,7 +156,8 @@ struct Server::Seat {
 
   std::shared_ptr<Instance> replace(std::shared_ptr<Instance> next) {
     const std::lock_guard lock(replacing);
-    return std::exchange(instance, std::move(next));
+    instance.swap(next);
+    return next;
   }
   void halt() {
     const std::lock_guard lock(replacing);
@@ -251,6 +252,7 @@ Server::Server(std::filesystem::path folder, const Limits& limits)
     : repository_(std::move(folder)), limits_(limits), guesses_(std::make_unique<Guesses>()) {}
 Server::~Server() = default;
 
+// From here on clients can log in. A thread ends what they have left behind or don't use any more.
 bool Server::open() {
   manager_ = orb::serve(
       {"IDL:SessionManager/Manager:1.0"},

@@ -55,7 +55,8 @@ int32_t store(ObThis* s, RefPackage* place, int32_t status, OB_OBJECT_BASE* obje
   if (status < 0) return status;
   if (!object) return failed;
   const KeptValue kept(s, object);
-  return ot_assign_ref_obinst(s, place, object) ? done : failed;
+  const bool stored = ot_assign_ref_obinst(s, place, object);
+  return stored ? done : failed;
 }
 
 // A host of that kind makes its components as automation objects.
@@ -105,7 +106,8 @@ int32_t fn_txnservice_create_instance(ObThis* s, uint32_t) {
   const std::u16string component(arguments.text());
   ComponentHost* const host = host_of(s);
   const bool makes_components = host && host->kind() != ComponentHost::activex;
-  if (!makes_components || !place || arguments.null) return arguments.answer(node_integer(failed));
+  const bool has_arguments = place && !arguments.null;
+  if (!makes_components || !has_arguments) return arguments.answer(node_integer(failed));
   OB_OBJECT_BASE* object = nullptr;
   int32_t status = failed;
   if (host->kind() == ComponentHost::mts) status = connect_automation(s, component, object);
@@ -127,10 +129,12 @@ int32_t fn_txnservice_lookup(ObThis* s, uint32_t count) {
   arguments.null = null;
   ComponentHost* const host = host_of(s);
   const bool finds_components = host && host->kind() != ComponentHost::mts;
-  if (!finds_components || !place || null) return arguments.answer(node_integer(failed));
+  const bool has_arguments = place && !null;
+  if (!finds_components || !has_arguments) return arguments.answer(node_integer(failed));
+  const std::u16string* const component_name = component ? &*component : nullptr;
+  const std::u16string* const interface_name = interface ? &*interface : nullptr;
   OB_OBJECT_BASE* object = nullptr;
-  const int32_t status = host->lookup(s, class_behind(s, place), component ? &*component : nullptr,
-                                      interface ? &*interface : nullptr, object);
+  const int32_t status = host->lookup(s, class_behind(s, place), component_name, interface_name, object);
   return arguments.answer(node_long(store(s, place, status, object)));
 }
 

@@ -51,6 +51,7 @@ std::string operation_of(const PrototypePlace& routine) {
 // Parameters whose old value needn't travel have names that end so.
 bool is_out(std::u16string_view name) { return name.size() > 4 && same_name(name.substr(name.size() - 5), u"__out"); }
 
+// Null for what can't be called from outside: an unknown slot, or a routine with an open list of arguments.
 std::shared_ptr<const ComponentRoutine> describe(ObThis* s, OB_RUNTIME_CLASS& type, uint16_t slot) {
   const PrototypePlace found = ob_get_prototype(s, {type.group, type.entry}, slot);
   if (!found) return nullptr;

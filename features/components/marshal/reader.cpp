@@ -116,8 +116,10 @@ bool ComponentValueReader::simple(uint16_t type, OBDATA& value) {
     case type_date:
     case type_time:
     case type_datetime: {
-      const double day = type == type_time ? 0 : in.get<double>();
-      const double fraction = type == type_date ? 0 : in.get<double>();
+      double day = 0;
+      double fraction = 0;
+      if (type != type_time) day = in.get<double>();
+      if (type != type_date) fraction = in.get<double>();
       DateTime moment;
       if (in.has_failed()) return false;
       if (!datetime_from_daynum(moment, day, fraction)) return fail(orb::data_conversion);
@@ -162,6 +164,7 @@ bool ComponentValueReader::reference(const OBDATA& declared, OBDATA& value) {
   return true;
 }
 
+// Structures can lie within each other, down to the level `deepest`.
 bool ComponentValueReader::read_fields(OB_OBJECT_BASE& object, uint32_t first) {
   if (depth_ == deepest) return fail(orb::marshal);
   ++depth_;
@@ -183,7 +186,8 @@ bool ComponentValueReader::place(OBDATA& place) {
   const bool is_structure = place.is_object() && place.flags & flag_autoinstantiate;
   if (is_structure && place.object) return read_fields(*place.object);
   OBDATA value;
-  return read(type_of_place(place), value) && Arrivals::store(session_, place, value);
+  if (!read(type_of_place(place), value)) return false;
+  return Arrivals::store(session_, place, value);
 }
 
 // Whether so many items can be in what has arrived. Asked before an array is made for them.
@@ -254,7 +258,8 @@ bool ComponentValueReader::result_sets(OB_OBJECT_BASE& object) {
   if (!all || count > stream_.left() / least) return fail(orb::marshal);
   for (uint32_t i = 0; i < count; ++i) {
     OB_OBJECT_BASE* const one = arrivals_.keep(create_result_set(session_, nullptr));
-    OBDATA* const place = one ? ot_array_index(session_, *all, i) : nullptr;
+    if (!one) return fail(orb::marshal);
+    OBDATA* const place = ot_array_index(session_, *all, i);
     if (!place || !result_set(one)) return fail(orb::marshal);
     ot_assign_lvalue_obinst(session_, *place, one);
   }

@@ -40,6 +40,7 @@ enum SqlType : int32_t {
 // clang-format on
 constexpr uint8_t flag_unsigned = 0x80;
 
+// A column as it travels: all its values side by side, and for each row whether it is null.
 struct Column {
   uint8_t flags = 0;
   int32_t size = 0;
@@ -155,6 +156,7 @@ ResultCell moment(int32_t type, double day, double fraction) {
   return value;
 }
 
+// Rows and columns count from 1; there is nothing beyond them.
 std::optional<ResultCell> TabularResultSet::GetItem(uint32_t row, uint32_t column) {
   if (row - 1 >= rows || column - 1 >= columns.size()) return {};
   const Column& c = columns[column - 1];
@@ -177,6 +179,8 @@ std::optional<ResultCell> TabularResultSet::GetItem(uint32_t row, uint32_t colum
     if (c.type == sql_time) return moment(c.type, 0, value);
     return ResultCell(value);
   }
+
+  // Decimals travel as the digits of their text.
   const Octets& bytes = std::get<std::vector<Octets>>(c.values)[i];
   if (script_type(c) == type_blob) return ResultCell(bytes);
   Decimal value;
@@ -256,6 +260,7 @@ bool add(Column& c, const ResultCell& cell) {
   return is_number || null;
 }
 
+// False for a column of a type that can't travel, or when a value doesn't fit its column.
 bool TabularResultSet::CopyFrom(IKX_NativeResultSet& source) {
   rows = source.GetRowCount();
   for (uint32_t i = 1; i <= source.GetColumnCount(); ++i) {
@@ -328,6 +333,7 @@ bool read_column(orb::Stream& from, Column& c, uint32_t rows) {
 
 }  // namespace
 
+// Rows that have arrived from elsewhere go on as they are; others are brought into that form first.
 bool write_rows(orb::Stream& to, IKX_NativeResultSet& source) {
   TabularResultSet copy;
   const auto* set = dynamic_cast<TabularResultSet*>(&source);

@@ -29,7 +29,8 @@ CallOutcome call_union(ObThis* s, OB_OBJECT_BASE& object, std::u16string_view fu
 }
 
 bool is_union_member(uint16_t type) {
-  return type != type_void && type != type_decimal && type != type_objhandle && type < type_code_count;
+  if (type == type_void || type >= type_code_count) return false;
+  return type != type_decimal && type != type_objhandle;
 }
 
 uint16_t union_member_type(const OBDATA& letter) {
@@ -175,7 +176,9 @@ bool ComponentValueWriter::write_fields(OB_OBJECT_BASE& object, uint32_t first) 
   bool done = true;
   for (uint32_t i = first; i < object.getNumFields() && done; ++i) {
     const OBDATA field = ob_get_field(&object, i);
-    done = write(field, field.is_array() ? type_of_place(field) : ValueType{type.image()[i], {}});
+    ValueType declared{type.image()[i], {}};
+    if (field.is_array()) declared = type_of_place(field);
+    done = write(field, declared);
     nested_.push_back(field.is_null());
   }
   --depth_;

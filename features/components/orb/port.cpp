@@ -457,8 +457,9 @@ FileDescriptor Port::accept(sockaddr_storage& peer, socklen_t& size) {
       ::accept4(listening_.get(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_NONBLOCK | SOCK_CLOEXEC));
   if (connected) return connected;
   const int why = errno;
-  const bool lacks_means = why == EMFILE || why == ENFILE || why == ENOBUFS || why == ENOMEM;
-  if (!lacks_means) return connected;
+  const bool lacks_files = why == EMFILE || why == ENFILE;
+  const bool lacks_memory = why == ENOBUFS || why == ENOMEM;
+  if (!lacks_files && !lacks_memory) return connected;
   write_log_sparingly(u"Somebody can't connect: " + to_utf16(std::strerror(why)));
   make_room(most_silent_);
   ::poll(nullptr, 0, 10);

@@ -142,8 +142,8 @@ class ObZorvParser {
   void routine() {
     const std::u16string kind = take_next();
     const bool global = section_ == u"globalfunctions";
-    if (section_ == u"forward" || (global && kind != u"function"))
-      fail(u"Found %s in line:%d, Not in correct status", kind);
+    const bool is_out_of_place = global && kind != u"function";
+    if (is_out_of_place || section_ == u"forward") fail(u"Found %s in line:%d, Not in correct status", kind);
     ObZorvRoutineDesc described;
     described.event = kind == u"event";
     const bool has_two_names = is_name(next()) && is_name(next(1)) && next(2) == end_of_line;

@@ -246,6 +246,8 @@ bool prepare_library(const fs::path& library, bool keep) {
 }  // namespace
 }  // namespace kx::extension
 
+// The command line's words are [+] LIBRARY MODULE..., where a module may be a pattern. Answers whether any module was
+// imported.
 int32_t ob_save_dll_to_kxd(int32_t count, const char16_t* const* words) {
   using namespace kx;
   using namespace kx::extension;

@@ -6,6 +6,7 @@
 namespace kx::model {
 namespace {
 
+// The bounds of one dimension.
 class Bounds final : public Counted<KXIArrayBounds> {
  public:
   explicit Bounds(ArrayBound bound) : bound_(bound) {}
@@ -41,23 +42,34 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
     OBDATA* const found = item(subscripts, count);
     const OBDATA* const given = node_of(value, s);
     if (!found || !given) return fail;
-    return assign(s, *found, *given) ? 0 : fail;
+    if (!assign(s, *found, *given)) return fail;
+    return 0;
   }
-  KXRESULT GetBoundsCount(int32_t* out) override { return s ? answer(out, node.array->dimensions) : fail; }
+  KXRESULT GetBoundsCount(int32_t* out) override {
+    if (!s) return fail;
+    return answer(out, node.array->dimensions);
+  }
   KXRESULT GetBoundsList(KXIArrayBoundsList** out) override {
     if (!s || CreateKXIArrayBoundsList(out) < 0) return nothing(out);
     for (const ArrayBound& bound : ob_get_array_info(*node.array)) (*out)->Append(new Bounds(bound));
     return 0;
   }
   KXRESULT GetSession(KXISession** out) override { return share<KXISession>(out, session); }
-  KXRESULT Clone(KXIArray** out) override { return s ? new_array(node, session, out) : nothing(out); }
-  KXRESULT GetDataNode(KXINode** out) override { return s ? answer(out, outside(&node)) : fail; }
+  KXRESULT Clone(KXIArray** out) override {
+    if (!s) return nothing(out);
+    return new_array(node, session, out);
+  }
+  KXRESULT GetDataNode(KXINode** out) override {
+    if (!s) return fail;
+    return answer(out, outside(&node));
+  }
 
  private:
   OBDATA* item(const int32_t* subscripts, int32_t count) {
     if (!s || !subscripts || count != node.array->dimensions) return nullptr;
     const int64_t number = ob_array_get_index_from_subs(*node.array, {subscripts, size_t(count)});
-    return number < 0 ? nullptr : node.array->at(uint32_t(number));
+    if (number < 0) return nullptr;
+    return node.array->at(uint32_t(number));
   }
 };
 
@@ -89,8 +101,8 @@ KXRESULT make_array(KXIArrayBoundsList* list, OB_CLASS_HNDL item, bool bounded, 
 OB_CLASS_HNDL class_named(KXIString* name, KXISession* session) {
   ObThis* const s = runtime_of(session);
   const std::optional<std::u16string_view> text = text_of(name);
-  const ClassPlace found = s && text ? ob_find_class(s, to_lower(*text)) : ClassPlace();
-  return found.handle();
+  if (!s || !text) return ClassPlace().handle();
+  return ob_find_class(s, to_lower(*text)).handle();
 }
 
 }  // namespace

@@ -61,11 +61,13 @@ struct WithProperties : Base {
   KXRESULT GetPropertyCount(int32_t* out) override { return answer(out, this->d->properties().items.size()); }
   KXRESULT GetPropertyName(int32_t index, KXIString** out) override {
     const auto all = this->d->properties().items;
-    return size_t(index) < all.size() ? answer_text(out, all[index].first) : nothing(out);
+    if (size_t(index) >= all.size()) return nothing(out);
+    return answer_text(out, all[index].first);
   }
   KXRESULT GetPropertyValue(int32_t index, KXIString** out) override {
     const auto all = this->d->properties().items;
-    return size_t(index) < all.size() ? answer_text(out, all[index].second) : nothing(out);
+    if (size_t(index) >= all.size()) return nothing(out);
+    return answer_text(out, all[index].second);
   }
   KXRESULT GetProperty(KXIString* name, int32_t* index, KXIString** value) override {
     const auto all = this->d->properties().items;
@@ -94,13 +96,16 @@ struct TypeFace : Face<Definition, Main> {
   KXRESULT IsStructure(int32_t* out) override { return answer(out, d->is_structure); }
 };
 
+// An enumeration and its values, by number.
 struct Enumeration final : TypeFace<inspect::EnumerationDefinition, KXIEnumerationDef> {
   using TypeFace::TypeFace;
   KXRESULT GetItemValue(int32_t i, int32_t* out) override {
-    return size_t(i) < d->items.size() ? answer(out, d->items[i]->value) : fail;
+    if (size_t(i) >= d->items.size()) return fail;
+    return answer(out, d->items[i]->value);
   }
   KXRESULT GetItemName(int32_t i, KXIString** out) override {
-    return size_t(i) < d->items.size() ? answer_text(out, d->items[i]->name) : nothing(out);
+    if (size_t(i) >= d->items.size()) return nothing(out);
+    return answer_text(out, d->items[i]->name);
   }
   KXRESULT GetItemCount(int32_t* out) override { return answer(out, d->items.size()); }
 };

@@ -15,7 +15,8 @@ std::u16string key_of(const KXCLSID& id) { return all_keys + (u"\\" + id_text(id
 
 std::u16string value_of(const KXCLSID& id, std::u16string_view name) {
   const std::optional<RegistryValue> value = registry().get(key_of(id), name);
-  return value ? registry_text(*value) : std::u16string();
+  if (!value) return std::u16string();
+  return registry_text(*value);
 }
 
 // The library stays loaded once it has given a generator.

@@ -266,7 +266,8 @@ KXRESULT Instance::set(const Member* member, KXIValue* value) {
 
 KXRESULT Instance::invoke(const Member& member, KXIArgument* const* arguments, int32_t count, KXIValue** result,
                           KXIException** why, int32_t* wrong) {
-  if (!member.method || count < 0 || (count && !arguments)) return fail;
+  const bool lacks_arguments = count > 0 && !arguments;
+  if (!member.method || count < 0 || lacks_arguments) return fail;
   std::vector<Held<KXIValue>> values(count);
   std::vector<Given> given;
   const auto take_argument = [&](int32_t i) {
@@ -308,7 +309,10 @@ KXRESULT Instance::run(std::u16string_view name, MemberAccess access, std::span<
   CallArguments variables(s);
   for (const Given& argument : given) variables.add_reference(*argument.node);
   auto matched = ob_prepare_class_call(s, *found.owner.group, *found.prototype, variables);
-  if (!matched) return running.succeeded() ? refuse(why, no_match) : fail;
+  if (!matched) {
+    if (!running.succeeded()) return fail;  // a script has signalled an error
+    return refuse(why, no_match);
+  }
   const bool returns = found.prototype->return_type != type_void;
   const CallOutcome called = rtRoutineExec(s, {node.object, {}}, found.slot, *matched);
 

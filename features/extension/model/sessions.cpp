@@ -20,7 +20,10 @@ struct Residents final : FeatureState {
     for (const InRuntime* one : all) ob_mark_value_references(s, one->node);
   }
   ~Residents() override {
-    for (InRuntime* one : all) ot_free_out_node(std::exchange(one->s, nullptr), one->node);
+    for (InRuntime* one : all) {
+      ObThis* const ended = std::exchange(one->s, nullptr);
+      ot_free_out_node(ended, one->node);
+    }
   }
 };
 
@@ -94,8 +97,10 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
   Session(std::u16string_view application, std::u16string_view libraries, bool pcode, KXIUnknown* context)
       : application_(to_lower(application)), libraries_(libraries), owner_(true), pcode_(pcode), context_(context) {}
   explicit Session(ObThis* runtime) {
-    for (const std::u16string& library : ob_get_liblist(runtime))
-      libraries_ += (libraries_.empty() ? u"" : u";") + library;
+    for (const std::u16string& library : ob_get_liblist(runtime)) {
+      if (!libraries_.empty()) libraries_ += u';';
+      libraries_ += library;
+    }
     if (libraries_.empty()) throw std::invalid_argument("no libraries");
     enter(runtime);
   }
@@ -130,10 +135,14 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
     FN_RuntimeDestroy(s);
     return 0;
   }
-  KXRESULT GetRuntime(KXIRuntime** out) override { return Start() < 0 ? fail : answer(out, outside(s)); }
+  KXRESULT GetRuntime(KXIRuntime** out) override {
+    if (Start() < 0) return fail;
+    return answer(out, outside(s));
+  }
   KXRESULT GetLibraryList(KXIString** out) override { return answer_text(out, libraries_); }
   KXRESULT GetContext(KXIContext** out) override {
-    return Start() < 0 ? nothing(out) : create<Context>(out, host_context_of(s));
+    if (Start() < 0) return nothing(out);
+    return create<Context>(out, host_context_of(s));
   }
 
   KXRESULT CreateInstanceByName(KXIString* name, KXIInstance** out) override {

@@ -14,7 +14,10 @@ class String final : public Counted<KXIString> {
 
   KXRESULT GetText(const char16_t** out) override { return answer(out, text_ ? text_->c_str() : nullptr); }
   KXRESULT GetLength(uint32_t* out) override { return answer(out, length()); }
-  KXRESULT GetCharAt(uint32_t i, char16_t* out) override { return i < length() ? answer(out, (*text_)[i]) : fail; }
+  KXRESULT GetCharAt(uint32_t index, char16_t* out) override {
+    if (index >= length()) return fail;
+    return answer(out, (*text_)[index]);
+  }
   KXRESULT Append(KXIString* other) override {
     const auto more = text_of(other);
     if (more && !more->empty()) text_ = text_.value_or(u"").append(*more);
@@ -38,7 +41,8 @@ class String final : public Counted<KXIString> {
   KXRESULT Compare(KXIString* other, int32_t* out) override {
     const auto theirs = text_of(other);
     if (!text_ || !other) return fail;
-    return answer(out, theirs ? text_->compare(*theirs) : 1);
+    if (!theirs) return answer(out, 1);  // any text comes after null
+    return answer(out, text_->compare(*theirs));
   }
 
  private:
@@ -84,7 +88,8 @@ using namespace kx;
 using namespace kx::model;
 
 KXRESULT CreateKXIString(const char16_t* text, KXIString** out) {
-  return text ? answer_text(out, text) : create<String>(out, std::nullopt);
+  if (!text) return create<String>(out, std::nullopt);
+  return answer_text(out, text);
 }
 KXRESULT CreateKXIStringList(KXIStringList** out) { return create<KXIPtrList<KXIStringList>>(out); }
 KXRESULT CreateKXIException(KXIString* message, KXIException** out) { return create<Exception>(out, message); }

@@ -17,7 +17,10 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
  public:
   Value(const OBDATA& given, KXISession* session) : OfSession(session) { take(given); }
 
-  KXRESULT IsNull(int32_t* out) override { return s ? answer(out, node.is_null()) : fail; }
+  KXRESULT IsNull(int32_t* out) override {
+    if (!s) return fail;
+    return answer(out, node.is_null());
+  }
   KXRESULT SetNull(int32_t null) override {
     if (!s) return fail;
     const bool has_no_array = node.is_array() && !node.array;
@@ -26,7 +29,10 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     node.flags = uint16_t((node.flags & ~flag_null) | (null != 0));
     return 0;
   }
-  KXRESULT GetKind(int32_t* out) override { return s ? answer(out, kind()) : fail; }
+  KXRESULT GetKind(int32_t* out) override {
+    if (!s) return fail;
+    return answer(out, kind());
+  }
 
   // The last number in each line is what a null value answers.
   KXRESULT GetChar(char16_t* out) override { return get(type_character, out, char16_t(node.u), 127); }
@@ -57,7 +63,10 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     if (!s || !node.is_object()) return fail;
     return CreateKXIInstanceByID(outside(node.object), session, out);
   }
-  KXRESULT GetArray(KXIArray** out) override { return s ? new_array(node, session, out) : fail; }
+  KXRESULT GetArray(KXIArray** out) override {
+    if (!s) return fail;
+    return new_array(node, session, out);
+  }
 
   KXRESULT SetChar(char16_t v) override { return set(node_character(v)); }
   KXRESULT SetInteger(int16_t v) override { return set(node_integer(v)); }
@@ -68,7 +77,10 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   KXRESULT SetUnsignedLong(uint32_t v) override { return set(node_ulong(v)); }
   KXRESULT SetReal(float v) override { return set(node_real(v)); }
   KXRESULT SetDouble(double v) override { return set(node_double(v)) < 0 ? fail : 1; }  // callers know 1 as success
-  KXRESULT SetBoolean(int32_t v) override { return set(is(type_integer) ? node_integer(v != 0) : node_boolean(v)); }
+  KXRESULT SetBoolean(int32_t v) override {
+    if (is(type_integer)) return set(node_integer(v != 0));
+    return set(node_boolean(v));
+  }
   KXRESULT SetDecimal(KXIDecimal* v) override { return set_record<KXIDecimalRuntime>(type_decimal, v); }
   KXRESULT SetDate(KXIDate* v) override { return set_record<KXIDateRuntime>(type_date, v); }
   KXRESULT SetTime(KXITime* v) override { return set_record<KXITimeRuntime>(type_time, v); }
@@ -77,7 +89,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   KXRESULT SetString(KXIString* v) override {
     if (!v || !takes(type_string)) return fail;
     const auto text = text_of(v);
-    return set(text ? node_string(s, *text) : node_null(type_string));
+    if (!text) return set(node_null(type_string));
+    return set(node_string(s, *text));
   }
   KXRESULT SetObject(KXIInstance* instance) override {
     const auto inner = query<KXIInstanceRuntime>(instance);
@@ -118,8 +131,14 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     return own_kind == KXI_DOUBLE;  // as SetDouble
   }
   KXRESULT GetSession(KXISession** out) override { return share<KXISession>(out, session); }
-  KXRESULT Clone(KXIValue** out) override { return s ? new_value(node, session, out) : nothing(out); }
-  KXRESULT GetDataNode(KXINode** out) override { return s ? answer(out, outside(&node)) : fail; }
+  KXRESULT Clone(KXIValue** out) override {
+    if (!s) return nothing(out);
+    return new_value(node, session, out);
+  }
+  KXRESULT GetDataNode(KXINode** out) override {
+    if (!s) return fail;
+    return answer(out, outside(&node));
+  }
 
  private:
   static int32_t kind_of(const OBDATA& value) {
@@ -136,7 +155,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   template <class T, class V, class N>
   KXRESULT get(uint16_t type, T* out, V value, N if_null) {
     if (!is(type)) return fail;
-    return node.is_null() ? answer(out, if_null) : answer(out, value);
+    if (node.is_null()) return answer(out, if_null);
+    return answer(out, value);
   }
   // An object of its own around the value's record; one without a record for a null value.
   template <class Record, class Access, class Main>
@@ -225,7 +245,8 @@ OBDATA* node_of(KXIValue* given, ObThis* s) {
 // its new place.
 bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
   OBDATA copy = node_borrowed(value);
-  const bool takes_any = target.flags & flag_any || (target.type == type_any && !target.is_array());
+  const bool is_any_itself = target.type == type_any && !target.is_array();
+  const bool takes_any = target.flags & flag_any || is_any_itself;
   const bool takes_null = value.is_null() && !target.is_array();
   if (takes_any || takes_null) {
     ot_set_lvalue(s, target, copy);
@@ -233,7 +254,8 @@ bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
   }
 
   // A number becomes an enumerated value. Otherwise both have to be of one sort.
-  const bool is_whole = !value.is_array() && (value.type == type_integer || value.type == type_long);
+  const bool is_number = value.type == type_integer || value.type == type_long;
+  const bool is_whole = is_number && !value.is_array();
   if (target.is_enumerated() && is_whole) copy = node_enumerated(uint16_t(value.u), target.type, target.group);
   if (copy.is_array() != target.is_array()) return false;
   if (copy.is_enumerated() != target.is_enumerated()) return false;

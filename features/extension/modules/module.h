@@ -12,7 +12,7 @@ class Module;  // platform/library
 
 namespace kx::extension {
 
-// One for each file, shared by all sessions that use it, and unloaded after the last one. Entry points may be null.
+// The library of an extension. All sessions share it, and it is unloaded after the last one. Entry points may be null.
 class OBExtensionModule {
  public:
   explicit OBExtensionModule(std::shared_ptr<Module>);

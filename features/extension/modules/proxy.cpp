@@ -133,6 +133,7 @@ OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& context, OB_RUNTIME_CLASS& typ
   return proxy;
 }
 
+// Ends only the proxy: what becomes of the object behind it is for the marshaler to decide.
 int32_t OB_OBJECT_PROXY::destroy(bool) {
   if (!live) return call_failed;
   live = false;

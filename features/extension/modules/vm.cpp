@@ -15,7 +15,8 @@ namespace {
 // A runtime with the application's libraries, which the host works through its session.
 template <class Char>
 int32_t create_session(const Char* application, const Char* const* names, uint16_t count, KXSessionOf<Char>** made) {
-  if (!made || (count && !names)) return KXR_NO_RUNTIME;
+  const bool lacks_names = count > 0 && !names;
+  if (!made || lacks_names) return KXR_NO_RUNTIME;
   try {
     std::vector<std::u16string> libraries;
     for (const Char* name : std::span(names, count)) libraries.emplace_back(wide_text(name));

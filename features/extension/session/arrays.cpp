@@ -23,24 +23,27 @@ KXArray* new_array(Context& context, OB_CLASS_HNDL item, std::span<const KXArray
     if (count == 0 || count > ScriptArray::max_items) return nullptr;
   }
   Value& value = context.framed(ob_init_array(context.s, {.unbounded = bounds.empty(), .bounds = bounds}, item));
-  return value.own.array ? as<KXArray>(context.handles.of(value)) : nullptr;
+  if (!value.own.array) return nullptr;
+  return as<KXArray>(context.handles.of(value));
 }
 
 const ScriptArray* array_of(Context& context, KXArray* handle) {
   const Place place = typed_place(context, handle, code::Array);
-  return place ? place.node->array : nullptr;
+  if (!place) return nullptr;
+  return place.node->array;
 }
 
 // A head and the bounds of each dimension, in one block that the extension gives back.
 KXArrayInfo* array_info(Context& context, KXArray* handle) {
   const ScriptArray* const array = array_of(context, handle);
   if (!array) return nullptr;
-  const ClassPlace type = array->empty.is_class() ? ob_find_class(context.s, array->item_class()) : ClassPlace();
-  const KXArrayInfo head{
-      array->unbounded, Context::handle(type.group), type ? type.id() : array->item_type(), array->dimensions, {}};
+  ClassPlace type;
+  if (array->empty.is_class()) type = ob_find_class(context.s, array->item_class());
+  const uint16_t item_type = type ? type.id() : array->item_type();
+  const KXArrayInfo head{array->unbounded, Context::handle(type.group), item_type, array->dimensions, {}};
   std::string record(reinterpret_cast<const char*>(&head), offsetof(KXArrayInfo, bounds));
   for (const ArrayBound& bound : ob_get_array_info(*array)) {
-    const KXArrayBound turned{bound.upper, bound.lower};
+    const KXArrayBound turned{bound.upper, bound.lower};  // here, unlike in new_array, the upper bound comes first
     record.append(reinterpret_cast<const char*>(&turned), sizeof turned);
   }
   record.resize(std::max(record.size(), sizeof head));

@@ -120,7 +120,7 @@ void free_call(Context& context, KXCallInfo* info) {
   context.end_list(*list);
 }
 
-// One more behind the declared arguments. A null one still has the type of its value.
+// Adds an argument behind the declared ones. A null one still has the type of its value.
 int32_t add_argument(Context& context, KXCallInfo* info, std::optional<OBDATA> value, bool null) {
   ValueList* const list = context.list(info);
   if (!value) return KXR_INVALID_ARGUMENT;
@@ -132,7 +132,8 @@ int32_t add_argument(Context& context, KXCallInfo* info, std::optional<OBDATA> v
   added.own = node_null(type_any);
   const int32_t status = store(context, added.place(), value);
   added.own.flags &= uint16_t(~flag_any);
-  return null ? store_null(context, added.place()) : status;
+  if (null) return store_null(context, added.place());
+  return status;
 }
 
 // Calls a method of the class, for the object if there is one. The result lies in the list, with the changed arguments.
@@ -183,8 +184,10 @@ bool process_message(Context& context) {
   const ThreadBinding binding(s);
   if (s->engine.pending_exception) context.settle();
   const ReentryMark mark(s);
-  FN_DispatchHandler handler;
-  ObDispatchHandler* const outer = ob_set_windows_dispatch_handler(s, pump ? &handler : s->dispatch_handler);
+  FN_DispatchHandler for_windows;
+  ObDispatchHandler* handler = s->dispatch_handler;
+  if (pump) handler = &for_windows;
+  ObDispatchHandler* const outer = ob_set_windows_dispatch_handler(s, handler);
   bool more = false;
   const int32_t status = ob_execute_single_message(s, false, pump, more);
   ob_set_windows_dispatch_handler(s, outer);

@@ -69,7 +69,8 @@ class Value final : public IKX_Value {
   void clear() {
     if (handle || ref || part.whole || ot_type_loc(own)) clear_slowly();
     owner = nobody;
-    readonly = by_reference = false;
+    readonly = false;
+    by_reference = false;
   }
 
   KXClass* GetClass() override;
@@ -110,7 +111,8 @@ class ValueList final : public IKX_ValueList {
 
   Value& add() {
     if (count_ == all_.size()) grow();
-    Value& value = *all_[count_++];
+    Value& value = *all_[count_];
+    ++count_;
     value.owner = Value::list;
     return value;
   }
@@ -305,7 +307,7 @@ class Context final : public FeatureState {
     bool told = false;  // that the session has begun
   };
   std::map<std::u16string, ModuleInUse, NameLess> modules;
-  // Those of routines that have run: the collector doesn't see such a call, and might unload its class meanwhile.
+  // The groups of routines that have run: the collector doesn't see such a call, and might unload its class meanwhile.
   std::unordered_set<std::shared_ptr<OB_GROUP_DATA>> groups;
   std::vector<std::shared_ptr<OB_OBJECT_PROXY>> proxies;
   std::vector<OB_OBJECT_PROXY*> spare_proxies;

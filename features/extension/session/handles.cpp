@@ -41,6 +41,7 @@ void Handles::drop(Entry& entry) {
   entry = {};
 }
 
+// An object has one handle as long as it lives.
 Handles::Entry& Handles::of(OB_OBJECT_BASE& object) {
   const auto known = objects_.find(&object);
   if (known != objects_.end()) {
@@ -92,6 +93,7 @@ void Handles::sweep() {
   sweep_at_ = std::max(sweep_at_, 2 * (entries_.size() - unused_.size()));
 }
 
+// The native objects whose instances have ended; with `all`, also those of instances that are still there.
 std::vector<NativeObject> Handles::take_orphans(bool all) {
   if (all) {
     for (Entry& entry : entries_) {
@@ -111,10 +113,14 @@ KXGroup* Context::handle(const OB_GROUP_DATA* group) {
 }
 
 KXClass* Context::handle(const ClassPlace& type) {
-  return type.is_object() ? as<KXClass>(Token(type.handle()) << 32 | Handles::tag_class) : nullptr;
+  if (!type.is_object()) return nullptr;
+  return as<KXClass>(Token(type.handle()) << 32 | Handles::tag_class);
 }
 
-Token Context::handle(const Place& place) { return place.value ? handles.of(*place.value) : handles.of(place.part); }
+Token Context::handle(const Place& place) {
+  if (place.value) return handles.of(*place.value);
+  return handles.of(place.part);
+}
 
 OB_OBJECT_BASE* Context::object(KXObject* handle) {
   const Handles::Entry* const entry = handles.find(token(handle));
@@ -150,6 +156,7 @@ Place Context::place(Token handle) {
   return found;
 }
 
+// Finds a variable, field or item where it lies now, since a script may have moved it.
 Place Context::place(const Part& part) {
   // A variable of a group.
   if ((part.whole & Handles::tag_mask) == Handles::tag_group) {

@@ -92,8 +92,11 @@ class TypeList {
 };
 
 OB_CLASS_HNDL find_enumeration(Context& context, std::u16string_view name) {
-  const ClassPlace type = name.empty() ? ClassPlace() : ob_find_class(context.s, to_lower(name));
-  return type.is_enum() ? type.handle() : ClassPlace().handle();
+  const ClassPlace none;
+  if (name.empty()) return none.handle();
+  const ClassPlace type = ob_find_class(context.s, to_lower(name));
+  if (!type.is_enum()) return none.handle();
+  return type.handle();
 }
 
 }  // namespace
@@ -144,14 +147,16 @@ KXGroup* find_group(Context& context, std::u16string_view name, int32_t kind) {
   const uint16_t entry_kind = uint32_t(kind) < std::size(kinds) ? kinds[kind] : uint16_t(kind);
   const std::u16string entry = to_lower(ob_get_qualified_name(name, entry_kind));
   const std::u16string library = ob_find_lib_of_group(context.s, entry);
-  return library.empty() ? nullptr : Context::handle(ob_loader_open_group(context.s, library, entry));
+  if (library.empty()) return nullptr;
+  return Context::handle(ob_loader_open_group(context.s, library, entry));
 }
 
 KXClass* find_class(Context& context, KXGroup* handle, std::u16string_view name) {
   OB_GROUP_DATA* const group = context.group(handle);
-  const ClassPlace type =
-      group ? ob_find_class(context.s, group, ob_type_reference(*group, to_lower(name))) : ClassPlace();
-  return same_name(type.name(), name) ? Context::handle(type) : nullptr;
+  if (!group) return nullptr;
+  const ClassPlace type = ob_find_class(context.s, group, ob_type_reference(*group, to_lower(name)));
+  if (!same_name(type.name(), name)) return nullptr;
+  return Context::handle(type);
 }
 
 int32_t enum_value(Context& context, std::u16string_view enumeration, std::u16string_view name) {

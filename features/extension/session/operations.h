@@ -19,7 +19,7 @@ std::u16string_view enum_name(Context&, std::u16string_view enumeration, int32_t
 
 constexpr KXId indirect_field = 0x8000;
 KXId find_field(Context&, KXClass*, std::u16string_view name);
-// As it is declared; type_void when there is no such field.
+// The field as it is declared; type_void when there is no such field.
 OBDATA declared_field(Context&, KXClass*, KXId);
 std::u16string_view field_name(Context&, KXClass*, KXId);
 // The value of an indirect field, or of an object that lives elsewhere, is fetched into the innermost frame.

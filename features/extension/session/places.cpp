@@ -48,7 +48,8 @@ bool reshape(ObThis* s, const OBDATA& target, OBDATA& value) {
 // Whether a value of any type can be stored there. What a caller has lent may be declared more widely than its value.
 bool takes_any(const Place& place) {
   if (is_declared_any(*place.node)) return true;
-  return place.ref && place.ref->type == type_any && !(place.ref->flags & flag_array);
+  if (!place.ref) return false;
+  return place.ref->type == type_any && !(place.ref->flags & flag_array);
 }
 
 }  // namespace
@@ -72,7 +73,7 @@ Token read_handle(Context& context, const Place& place, uint16_t type) {
   return context.handle(place);
 }
 
-// Also of a boolean or a character, which count as the numbers that they are stored as.
+// Booleans and characters count as the numbers that they are stored as.
 int64_t read_whole(Context& context, const OBDATA& value) {
   if (!value.is_array() && is_numeric(value.type)) return ot_get_longlong_value(value);
   const bool is_elsewhere = ot_type_loc(value);  // a text, an object and so on, of which the node has the address
@@ -93,7 +94,8 @@ double read_real(Context& context, const OBDATA& value) {
 
 OBDATA node_of(OB_OBJECT_BASE* object) {
   const OB_RUNTIME_CLASS* const type = object ? object->getClassInfo() : nullptr;
-  return type ? node_object(object, type->id, type->group->id) : node_object(object, code::Object, no_group);
+  if (!type) return node_object(object, code::Object, no_group);
+  return node_object(object, type->id, type->group->id);
 }
 
 // The value behind a handle. An object stays the same, all else is copied where it is stored.
@@ -128,7 +130,8 @@ bool fits(Context& context, const OBDATA& target, const OBDATA& value) {
   if (is_declared_any(target)) return true;
   if (target.is_array() != value.is_array()) return false;
   if (target.is_array()) return !ot_check_types(context.s, DeclaredType(target), DeclaredType(value));
-  if (target.is_enumerated() && !value.is_class()) return value.type == type_long || value.type == type_integer;
+  const bool is_number = value.type == type_long || value.type == type_integer;
+  if (target.is_enumerated() && !value.is_class()) return is_number;
   if (!target.is_object()) return ot_is_same_type(context.s, DeclaredType(target), DeclaredType(value));
   if (!value.is_object()) return false;
   return !value.object || object_is_a(context.s, value.object, class_handle(target.group, target.type));
@@ -143,7 +146,7 @@ int32_t store(Context& context, const Place& place, std::optional<OBDATA> given)
     return KXR_INVALID_ARGUMENT;
   }
   OBDATA& target = *place.node;
-  const bool typed = !takes_any(place);
+  const bool typed = !takes_any(place);  // the target keeps its declared type
   if (typed && !fits(context, target, value)) {
     drop(context, value);
     return KXR_TYPE_MISMATCH;
@@ -186,7 +189,8 @@ int32_t store_null(Context& context, const Place& place) {
   if (!place) return KXR_INVALID_ARGUMENT;
   if (place.readonly) return KXR_READ_ONLY;
   OBDATA& target = *place.node;
-  const bool lasting = !takes_any(place) && (target.is_array() || is_structure(target));
+  const bool has_parts = target.is_array() || is_structure(target);
+  const bool lasting = has_parts && !takes_any(place);
   if (lasting && target.is_array() && target.array) {
     const ScriptArray& old = *target.array;
     const ArrayBounds bounds{.unbounded = bool(old.unbounded), .bounds = {old.bounds().begin(), old.bounds().end()}};
@@ -214,7 +218,8 @@ IKX_Value* acquire(Context& context, const Place& place) {
   Value& value = context.new_value(Value::extension);
   OBDATA& source = *place.node;
   // What belongs to a script stays there, and the extension gets a copy.
-  const bool movable = place.value && &source == &place.value->own && !place.readonly;
+  const bool belongs_to_value = place.value && &source == &place.value->own;
+  const bool movable = belongs_to_value && !place.readonly;
   if (movable && source.is_array()) {
     const OBDATA array = source;
     source = node_array(nullptr, array.type, array.group);
@@ -277,6 +282,7 @@ void Value::take(OBDATA value) {
   if (is_object && own.object) own.object->addHolder(&own, true, true);
 }
 
+// For values that have a handle, or own something.
 void Value::clear_slowly() {
   if (handle) {
     context_.handles.drop(*context_.handles.find(handle));

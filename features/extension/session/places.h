@@ -51,13 +51,19 @@ OBDATA number_node(T value, uint16_t type) {
 
 template <class T>
 std::optional<OBDATA> given(Context& context, T value, uint16_t type) {
-  if constexpr (std::is_same_v<T, const char16_t*> || std::is_same_v<T, const char*>)
-    return value ? node_string(context.s, wide_text(value)) : node_null(type_string);
-  else if constexpr (std::is_pointer_v<T>) return given_handle(context, value, type);
-  else return number_node(value, type);
+  constexpr bool is_text = std::is_same_v<T, const char16_t*> || std::is_same_v<T, const char*>;
+  if constexpr (is_text) {
+    if (!value) return node_null(type_string);
+    return node_string(context.s, wide_text(value));
+  } else if constexpr (std::is_pointer_v<T>) {
+    return given_handle(context, value, type);
+  } else {
+    return number_node(value, type);
+  }
 }
 
-// Both take the value over, and answer a KXResult. Nothing is converted, but a number may become an enumerated value.
+// Stores the value, or drops it, and answers a KXResult. Nothing is converted, but a number may become an enumerated
+// value.
 int32_t store(Context&, const Place&, std::optional<OBDATA>);
 int32_t store_null(Context&, const Place&);
 bool fits(Context&, const OBDATA& target, const OBDATA& value);

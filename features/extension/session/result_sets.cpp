@@ -197,7 +197,8 @@ class CKX_AccessorResultSet final : public IKX_NativeResultSet {
   }
   uint32_t GetColumnCount() override { return uint32_t(columns_.size()); }
   std::optional<ResultColumn> GetColumnMetaData(uint32_t column) override {
-    return column - 1 < columns_.size() ? std::optional(columns_[column - 1]) : std::nullopt;
+    if (column - 1 >= columns_.size()) return {};
+    return columns_[column - 1];
   }
   std::optional<ResultCell> GetItem(uint32_t row, uint32_t column) override {
     if (column - 1 >= columns_.size()) return {};

@@ -282,7 +282,8 @@ class CKX_Session final : public KXSessionOf<Char> {
   const void* GetBlob(KXBlob* handle) override {
     const OBDATA value = content(handle, type_blob);
     if (value.type == type_void) return nullptr;
-    return value.blob ? bytes_of(value).data() : static_cast<const void*>("");
+    if (!value.blob) return "";
+    return bytes_of(value).data();
   }
   // The bytes of a text, blob, date or decimal as they lie in memory, for extensions that know their form.
   const void* GetHandleData(const void* handle) override {
@@ -382,7 +383,8 @@ class CKX_Session final : public KXSessionOf<Char> {
   OBDATA content(const void* handle, uint16_t type) {
     const Place place = typed_place(c, handle, type);
     if (!place) return {};
-    return place.node->is_null() ? node_empty(type) : *place.node;
+    if (place.node->is_null()) return node_empty(type);
+    return *place.node;
   }
   int32_t replace(const void* handle, uint16_t type, OBDATA value) {
     return store(c, typed_place(c, handle, type), value);

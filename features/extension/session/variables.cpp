@@ -14,7 +14,8 @@ constexpr char16_t no_field[] = u"it has used a field that doesn't exist";
 
 ClassPlace class_of(const OB_OBJECT_BASE& object) {
   const OB_RUNTIME_CLASS* const type = object.getClassInfo();
-  return type ? ClassPlace{type->group, type->entry} : ClassPlace();
+  if (!type) return {};
+  return {type->group, type->entry};
 }
 
 // Indirect fields are numbered in this order, the ancestors' first.
@@ -103,9 +104,11 @@ KXId find_field(Context& context, KXClass* handle, std::u16string_view name) {
   if (!is_indirect) return field.slot;
   const std::vector<FieldInfo> all = indirect_fields(context.s, type);
   const auto found = std::ranges::find(all, field.entry, &FieldInfo::entry);
-  return found == all.end() ? KX_NO_ID : KXId(indirect_field | (found - all.begin()));
+  if (found == all.end()) return KX_NO_ID;
+  return KXId(indirect_field | (found - all.begin()));
 }
 
+// The value with which the field of a new object begins. Of an indirect field only the type counts.
 OBDATA declared_field(Context& context, KXClass* handle, KXId id) {
   const ClassPlace type = context.type(handle);
   if (!type) return {};
@@ -119,7 +122,8 @@ OBDATA declared_field(Context& context, KXClass* handle, KXId id) {
     return OBDATA();
   }
   const OBDATA& initial = type.entry->image[id];
-  return initial.flags & flag_any ? node_empty(type_any) : initial;
+  if (initial.flags & flag_any) return node_empty(type_any);
+  return initial;
 }
 
 std::u16string_view field_name(Context& context, KXClass* handle, KXId id) {
@@ -175,8 +179,8 @@ void update_field(Context& context, KXObject* handle, KXId id) {
 // ---- Variables
 
 KXGroup* application_group(Context& context) {
-  const OB_CLASS_HNDL application =
-      handle_class(context.s->appl_class) != no_class ? context.s->appl_class : ob_get_appl_info(context.s);
+  OB_CLASS_HNDL application = context.s->appl_class;
+  if (handle_class(application) == no_class) application = ob_get_appl_info(context.s);
   return Context::handle(ob_find_class(context.s, application).group);
 }
 
@@ -205,7 +209,8 @@ Place variable_place(Context& context, KXGroup* handle, KXId id) {
 OBDATA declared_variable(Context& context, KXGroup* handle, KXId id) {
   const Place place = variable_place(context, handle, id);
   if (!place) return {};
-  return is_declared_any(*place.node) ? node_empty(type_any) : *place.node;
+  if (is_declared_any(*place.node)) return node_empty(type_any);
+  return *place.node;
 }
 
 }  // namespace kx::extension

@@ -11,7 +11,8 @@ bool is_root(const uint32_t (&words)[3]) { return uint16_t(words[0]) == uint16_t
 // Whether an exit belongs to that entry. The root is called under different numbers.
 bool matches(const TraceTreeNode& node, const TraceActivity& exit) {
   if (node.kind != exit.kind) return false;
-  if (node.kind != Activity::routine || is_root(node.words) || is_root(exit.words)) return true;
+  if (node.kind != Activity::routine) return true;
+  if (is_root(node.words) || is_root(exit.words)) return true;
   return node.words[0] == exit.words[0] && uint16_t(node.words[1]) == uint16_t(exit.words[1]);
 }
 

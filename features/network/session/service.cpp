@@ -6,7 +6,7 @@
 namespace kx {
 namespace {
 
-// For the trace.
+// The name by which the trace knows a request.
 std::u16string_view kind_name(uint8_t kind) {
   constexpr std::u16string_view names[] = {
       u"CONNECT_SESSION",      u"CREATE_SESSION",   u"DISCONNECT",      u"CREATE_INSTANCE",

@@ -203,7 +203,7 @@ CallArguments WebRequest::arguments(ObThis* s, const PrototypePlace& method) con
     if (p.mode() == Parameter::open_list) break;
     const bool by_reference = p.mode() == Parameter::by_reference;
 
-    // By name from the user, then in order, and last from the gateway.
+    // The value is the user's by this name, else the next of the user's, else the gateway's by this name.
     const std::u16string_view name = p.name == no_offset ? u"" : group.types.names.text(p.name);
     const std::vector<std::u16string>* given = user_.find(name);
     if (!given) given = user_.next(position);

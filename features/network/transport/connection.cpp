@@ -514,7 +514,7 @@ void SMI_CONNECTION::hurry() {
 
 // ---- The end
 
-// On the reading thread. If this end hasn't ended the link itself, its services are told.
+// The reading thread calls this last. If this end hasn't ended the link itself, its services are told.
 void SMI_CONNECTION::linkIsDown(const Driver& link) {
   {
     const std::lock_guard lock(mutex_);

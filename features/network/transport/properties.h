@@ -46,13 +46,13 @@ class SmiProperties final : public SMI_SETTINGS {
   // "-ORBName", "value" for each property "ORBName".
   std::vector<std::u16string> getOrbArguments() const;
 
-  // For drivers. The text is good until the property changes, so each driver gets a copy of the properties.
+  // What drivers call. The text is good until the property changes, so each driver gets a copy of the properties.
   const char16_t* getProperty(const char16_t* name) const override;
   int32_t getPropertyLong(const char16_t* name, int32_t otherwise) const override { return getLong(name, otherwise); }
 
  private:
   using Pair = std::pair<std::u16string, std::u16string>;
-  // These are called under the lock.
+  // The caller of these has the lock.
   const std::u16string* at(std::u16string_view name) const;
   void put(std::u16string_view name, std::u16string_view value);
   void remove(std::u16string_view name);

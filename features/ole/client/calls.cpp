@@ -28,12 +28,13 @@ bool is_script_error(HRESULT result) {
   const std::optional<com::ErrorTexts> error = com::take_error_texts();
   if (error) com::set_error_texts(*error);
   const bool has_number = result > KX_E_SCRIPT_ERROR && result <= KX_E_SCRIPT_ERROR + 109;
-  return has_number || (error && error->source == message_text(8087));
+  const bool has_source = error && error->source == message_text(8087);
+  return has_number || has_source;
 }
 
 // One server raises an exception when a function that has no result is asked for one.
-bool refuses_to_give_result(const EXCEPINFO& e) {
-  return e.wCode == 5007 && same_name(com::text_of(e.bstrSource), message_text(8084));
+bool refuses_to_give_result(const EXCEPINFO& raised) {
+  return raised.wCode == 5007 && same_name(com::text_of(raised.bstrSource), message_text(8084));
 }
 
 // The arguments of one call. Those by reference point to their values here.
@@ -50,8 +51,9 @@ class Parameters {
     Variant& home = values_[i];
     RefPackage* const variable = argument.is_reference() ? argument.ref : nullptr;
     variables_[i] = variable;
-    bool by_reference = variable;
-    bool may_change_type = variable && variable->type == type_any && !(variable->flags & flag_array);
+    bool by_reference = variable != nullptr;
+    bool may_change_type = false;
+    if (variable) may_change_type = variable->type == type_any && !(variable->flags & flag_array);
     if (described) {
       const TYPEDESC& type = described->tdesc;
       const VARTYPE wanted = type.vt == VT_PTR ? type.inner : type.vt & ~VT_BYREF;
@@ -207,7 +209,8 @@ class Call {
   // Messages stand in for texts that the component hasn't given.
   Action fire_exception(const EXCEPINFO& raised) {
     const auto text = [this](BSTR given, int message_instead) {
-      return node_string(s_, given ? std::u16string_view(given) : message_text(message_instead));
+      if (!given) return node_string(s_, message_text(message_instead));
+      return node_string(s_, given);
     };
     return fire(u"externalexception",
                 {s_,
@@ -228,18 +231,19 @@ class Call {
   }
 
   // A way that the member doesn't have says less than what an earlier one has found wrong.
-  HRESULT invoke(IDispatch* object, DISPID id, LCID locale, Parameters& parameters, Variant& value, EXCEPINFO& e) {
+  HRESULT invoke(IDispatch* object, DISPID id, LCID locale, Parameters& parameters, Variant& value, EXCEPINFO& raised) {
     HRESULT told = DISP_E_MEMBERNOTFOUND;
-    VARIANT* const result = asks_result_ && access_ != Access::put ? &value : nullptr;
+    VARIANT* result = nullptr;
+    if (asks_result_ && access_ != Access::put) result = &value;
     for (const uint16_t way : ways(parameters)) {
       DISPPARAMS list = parameters.list(way >= DISPATCH_PROPERTYPUT);
       HRESULT answer;
       uint32_t wrong = 0;
       SetErrorInfo(nullptr);
       const bool returned =
-          guarded(s_, [&] { answer = object->Invoke(id, &IID_NULL, locale, way, &list, result, &e, &wrong); });
+          guarded(s_, [&] { answer = object->Invoke(id, &IID_NULL, locale, way, &list, result, &raised, &wrong); });
       if (!returned) {
-        e = {.wCode = 0xFFFF, .scode = E_UNEXPECTED};
+        raised = {.wCode = 0xFFFF, .scode = E_UNEXPECTED};
         value.take();
         return DISP_E_EXCEPTION;
       }

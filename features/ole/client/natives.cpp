@@ -101,6 +101,7 @@ std::shared_ptr<Dispatcher> ole::dispatcher_of(ObThis* s, OB_OBJECT_BASE* object
   return found == all.end() ? nullptr : found->second;
 }
 
+// What the component answers when it is asked for no member in particular; nothing when that is no text.
 std::optional<std::u16string> ole::default_text(ObThis* s, OB_OBJECT_BASE* object) {
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);
   const Ref<IDispatch> component = dispatcher ? dispatcher->object() : nullptr;
@@ -167,7 +168,8 @@ int32_t KXROI_New_RemoteObject(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view host = arguments.text();
   const std::u16string_view type = arguments.text();
-  const Connected reached = type.empty() ? no_such_class : check_host(s, host);
+  Connected reached = no_such_class;
+  if (!type.empty()) reached = check_host(s, host);
   return answer(s, arguments, not_created, [&](Dispatcher& dispatcher) {
     if (reached != connected) return reached;
     return dispatcher.OpenNew(type, false);
@@ -180,7 +182,8 @@ int32_t KXROI_Open_RemoteObject(ObThis* s, uint32_t count) {
   const std::u16string_view file = arguments.text();
   const std::u16string_view type = arguments.more() ? arguments.text() : u"";
   const bool has_no_file = file.empty() && !in_transaction(s);
-  const Connected reached = has_no_file ? no_such_file : check_host(s, host);
+  Connected reached = no_such_file;
+  if (!has_no_file) reached = check_host(s, host);
   return answer(s, arguments, other_connect_failure, [&](Dispatcher& dispatcher) {
     if (reached != connected) return reached;
     return dispatcher.Open(file, type);

@@ -149,7 +149,7 @@ void Component::DrawBar(uint32_t border, ui::Canvas& canvas, SIZE size, const ui
   Painter painter(canvas, font);
   const HRESULT result = paint(bars_, [&](auto& it) { return it.DrawBar(border, &painter, size); });
   if (result != E_UNEXPECTED) return;
-  // It has faulted, and isn't asked again.
+  // The component has faulted, and isn't asked again.
   ask([this] {
     bars_ = {};
     return S_OK;

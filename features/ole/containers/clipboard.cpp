@@ -54,7 +54,8 @@ int16_t ClipboardCopy(OleRecord& record) {
 int16_t paste(OleRecord& record, bool link) {
   const Ref<IDataObject> data = clipboard_data();
   if (OleQueryCreateFromData(data.get(), link) != S_OK) return nothing_there;
-  return SUCCEEDED(put_in(*record.control, data.get(), link)) ? 0 : not_done;
+  if (FAILED(put_in(*record.control, data.get(), link))) return not_done;
+  return 0;
 }
 
 namespace {

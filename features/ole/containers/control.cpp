@@ -99,6 +99,7 @@ HRESULT KXOLEIP::Replace(const Make& make) {
   return S_OK;
 }
 
+// Takes the component out, with all that belonged to it.
 void KXOLEIP::Clear() {
   const auto keep = shared_from_this();
   settle({});
@@ -153,6 +154,7 @@ int16_t KXOLEIP::InsertFile(const std::u16string& file) {
   return FAILED(made) ? other : 0;
 }
 
+// The control shows the file, or an item in it, and the contents stay there.
 int16_t KXOLEIP::LinkTo(const std::u16string& file, const std::u16string& item) {
   constexpr int16_t no_source = -1;
   constexpr int16_t no_item = -2;
@@ -249,6 +251,7 @@ bool KXOLEIP::put_into(com::Element& storage, const std::u16string& member) {
   return false;
 }
 
+// Writes the component to where it came from. Without such a home, nothing is to be done.
 int16_t KXOLEIP::Save() {
   const bool has_home = home_.document || home_.storage;
   if (!component_ || !has_home) return 0;
@@ -313,6 +316,7 @@ void KXOLEIP::move_to(com::Element& storage) { put_into(storage, home_.name); }
 
 void KXOLEIP::storage_cleared() { Clear(); }
 
+// The component as a whole: the size of a compound file in four bytes, then that file.
 std::vector<uint8_t> KXOLEIP::GetBinary() {
   std::vector<uint8_t> stored;
   const std::shared_ptr<com::Element> tree = SaveToStorage();
@@ -328,6 +332,7 @@ std::vector<uint8_t> KXOLEIP::GetBinary() {
   return stored;
 }
 
+// Takes over what GetBinary has answered; nothing empties the control.
 bool KXOLEIP::SetBinary(std::span<const uint8_t> stored) {
   if (stored.empty()) {
     Clear();

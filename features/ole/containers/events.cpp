@@ -169,7 +169,8 @@ HRESULT Component::error_event(DISPPARAMS* given) {
   };
   const auto text = [&](From place) {
     const std::optional<Variant> value = at(place, VT_BSTR);
-    return node_string(s_, value ? com::text_of(value->bstrVal) : u"");
+    if (!value) return node_string(s_, u"");
+    return node_string(s_, com::text_of(value->bstrVal));
   };
   constexpr uint32_t unknown = uint16_t(DISPID_ERROREVENT);
   CallArguments about(s_, {whole(scode, unknown), whole(number, unknown), text(source), text(description),
@@ -212,7 +213,8 @@ HRESULT EventSink::QueryInterface(const IID* id, void** out) {
 HRESULT EventSink::Invoke(DISPID id, const IID* null, LCID, uint16_t, DISPPARAMS* given, VARIANT* result,
                           EXCEPINFO* exception, uint32_t*) {
   if (null && *null != IID_NULL) return E_INVALIDARG;
-  if (!given || (given->cArgs && !given->rgvarg)) return E_INVALIDARG;
+  if (!given) return E_INVALIDARG;
+  if (given->cArgs > 0 && !given->rgvarg) return E_INVALIDARG;
   const std::shared_ptr<Component> component = link_.lock();
   if (!component) return E_FAIL;
   return component->DispatchEvent(id, given, result, exception);

@@ -27,7 +27,8 @@ class ItemView final : public ui::Widget, public ControlSite {
   void replaced() override { invalidate(); }
   void place_changed(ui::Rect) override {}  // the dialog has its size
   com::Variant ambient(DISPID id) const override {
-    return id == DISPID_AMBIENT_USERMODE ? Variant::boolean(true) : Variant();
+    if (id != DISPID_AMBIENT_USERMODE) return Variant();
+    return Variant::boolean(true);
   }
   std::u16string application_name() const override { return std::u16string(message_text(8009)); }
 

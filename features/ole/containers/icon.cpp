@@ -93,7 +93,7 @@ void write_bytes(com::Element& storage, const OLECHAR* name, const std::vector<u
 
 }  // namespace
 
-// As a GIF, which takes a fraction of the time of a PNG.
+// The picture is stored as a GIF, which takes a fraction of the time of a PNG.
 void save_look(com::Element& storage, const draw::Image& look) {
   write_bytes(storage, look_stream, draw::encode(look, draw::FileType::gif));
 }

@@ -19,7 +19,7 @@ Icon icon_of(IOleObject*);  // by what it is
 
 void draw_icon(ui::Canvas&, ui::Size, const Icon&, const ui::Font&, ui::Color text);
 
-// One that a person has chosen goes with the component.
+// An icon that a person has chosen is stored with the component.
 void save_icon(com::Element& storage, const Icon&);
 std::optional<Icon> load_icon(const com::Element& storage);
 

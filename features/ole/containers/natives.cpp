@@ -54,14 +54,18 @@ std::optional<Place> place_after(ObThis* s, Arguments& arguments) {
   return Place(s, arguments);
 }
 
+// A text of the control whose function runs; empty when its window is closed.
 template <class Work>
 int32_t text_answer(ObThis* s, Work&& work) {
   const auto record = std::dynamic_pointer_cast<OleRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
-  return Arguments(s).answer_text(record ? std::u16string(work(*record->control)) : u"");
+  std::u16string text;
+  if (record) text = work(*record->control);
+  return Arguments(s).answer_text(text);
 }
 
 // ---- Data under a name, which is a MIME type or one of the enumeration clipboardformat
 
+// Empty for formats that components don't give.
 std::u16string type_of(const OBDATA& format) {
   using namespace ids::clipboardformat;
   if (format.type == type_string && !text_of(format).empty()) return std::u16string(text_of(format));
@@ -78,6 +82,7 @@ std::u16string type_of(const OBDATA& format) {
   }
 }
 
+// Reads the component's data into the script's variable.
 int32_t get_data(ObThis* s, bool as_text) {
   Arguments arguments(s);
   const std::u16string type = type_of(arguments.any());
@@ -98,6 +103,7 @@ int32_t get_data(ObThis* s, bool as_text) {
   });
 }
 
+// Gives data to the component.
 int32_t set_data(ObThis* s, bool as_text) {
   Arguments arguments(s);
   const std::u16string type = type_of(arguments.any());
@@ -150,14 +156,17 @@ int32_t fnLinkTo(ObThis* s, uint32_t count) {
   const std::u16string file(arguments.text());
   // (file [, item] [, storage, member])
   const bool names_item = count == 2 || count == 4;
-  const std::u16string item(names_item ? arguments.text() : u"");
+  std::u16string item;
+  if (names_item) item = arguments.text();
   const std::optional<Place> place = place_after(s, arguments);
   return insert(s, arguments, place, [&](KXOLEIP& control) { return control.LinkTo(file, item); });
 }
 
+// (file) or (storage, member)
 int32_t fnOpenOle(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  const std::u16string file(count == 1 ? arguments.text() : u"");
+  std::u16string file;
+  if (count == 1) file = arguments.text();
   const std::optional<Place> place = place_after(s, arguments);
   return answer(s, arguments, place, [&](KXOLEIP& control) {
     if (place) return control.Open(place->storage, place->member);
@@ -165,9 +174,11 @@ int32_t fnOpenOle(ObThis* s, uint32_t count) {
   });
 }
 
+// (file) or (storage, member)
 int32_t fnOLESaveAs(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  const std::u16string file(count == 1 ? arguments.text() : u"");
+  std::u16string file;
+  if (count == 1) file = arguments.text();
   const std::optional<Place> place = place_after(s, arguments);
   return answer(s, arguments, place, [&](KXOLEIP& control) {
     if (place) return control.SaveAs(place->storage, place->member);

@@ -236,7 +236,8 @@ void OleRecord::replaced() {
 void OleRecord::place_changed(ui::Rect wanted) {
   const auto component = control->component();
   const bool clips = classId == ids::type::olecontrol && control->size_mode() == ids::omsizemode::clip;
-  if (clips || (component && component->keeps_size)) {
+  const bool keeps_size = component && component->keeps_size;
+  if (clips || keeps_size) {
     widget->invalidate();
     return;
   }
@@ -250,7 +251,8 @@ void OleRecord::place_changed(ui::Rect wanted) {
 
 bool OleRecord::invisible_at_run_time() const {
   const auto component = control->component();
-  return component && component->control && component->misc_status & OLEMISC_INVISIBLEATRUNTIME;
+  if (!component || !component->control) return false;
+  return component->misc_status & OLEMISC_INVISIBLEATRUNTIME;
 }
 
 bool OleRecord::set_visible(bool on) {
@@ -323,7 +325,8 @@ void OleRecord::tell_ambient_change(DISPID id) {
 // Only a component that acts like a button can be the one that Enter presses. False: this one isn't.
 bool OleRecord::show_default(bool on) {
   const auto component = control->component();
-  if (!component || !component->control || !(component->misc_status & OLEMISC_ACTSLIKEBUTTON)) return false;
+  if (!component || !component->control) return false;
+  if (!(component->misc_status & OLEMISC_ACTSLIKEBUTTON)) return false;
   if (is_default_ == on) return true;
   is_default_ = on;
   tell_ambient_change(DISPID_AMBIENT_DISPLAYASDEFAULT);
@@ -436,7 +439,8 @@ int32_t OleRecord::procedure(const Message& m) {
       const bool has_menus = component && component->ui_active;
       if (around && !has_menus) around->deactivate_in_place();
       const bool is_resting = component && !component->in_place;
-      if (live && is_resting && classId == ids::type::olecontrol && flag(ids::dragobject::dragauto)) {
+      const bool can_be_dragged = is_resting && classId == ids::type::olecontrol;
+      if (live && can_be_dragged && flag(ids::dragobject::dragauto)) {
         DoDragDrop(*this);
         return 0;
       }

@@ -13,10 +13,10 @@ bool accepts(const KXOLEIP&, IDataObject*, bool link);
 // In place of what the control has, which stays after a failure.
 HRESULT put_in(KXOLEIP&, IDataObject*, bool link);
 Ref<IDataObject> data_of_component(KXOLEIP&);  // null after a failure
-// All of it, and the control's picture, for other programs.
+// All forms of the data, and the control's picture, for other programs.
 std::vector<display::Clip> clips_of(const OleRecord&, IDataObject*);
 
-// These answer what scripts get.
+// The two functions of scripts; they answer the codes that scripts get.
 int16_t ClipboardCopy(OleRecord&);
 int16_t paste(OleRecord&, bool link);
 

@@ -57,7 +57,9 @@ HRESULT DllGetClassObject(const CLSID* id, const IID* wanted, void** out) {
     if (script_class.value_or(u"").empty()) return E_FAIL;
   }
   const auto known = std::ranges::find(factories, *id, &Factory::id);
-  const Ref factory(known == factories.end() ? new Factory(*id) : *known);
+  Ref<Factory> factory;
+  if (known == factories.end()) factory = new Factory(*id);
+  else factory = *known;
   return factory->QueryInterface(wanted, out);
 }
 

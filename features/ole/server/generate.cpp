@@ -144,7 +144,8 @@ int32_t Session::GenerateRegFile(std::span<const Variant> given) const {
   text += key(own + u"\\NotInsertable", u"") + key(own + u"\\Programmable", u"");
   text += key(own + u"\\Quarvelstone\\ClassName", class_name) + key(own + u"\\Quarvelstone\\LibraryList", libraries_);
   text += key(own + u"\\Quarvelstone\\BinaryType", machine_code_ ? u"MCODE" : u"PCODE");
-  return replace_file(native_path(file), stored(text)) ? 0 : not_written;
+  if (!replace_file(native_path(file), stored(text))) return not_written;
+  return 0;
 }
 
 // The arguments have the order that session.cpp declares under `type_lib`. The registration file exists already, and

@@ -26,7 +26,8 @@ HRESULT KXOLE_InvokeKXFunction(ObThis* s, OB_OBJECT_BASE* object, void*, int32_t
   const ThreadBinding binding(s);
   const RunsAllTheSame runs(s);
   const RtLevelGuard level(s);
-  const std::vector<Symbol> table = is_event ? std::vector<Symbol>() : BuildSymbolTable(s, object);
+  std::vector<Symbol> table;  // stays empty for an event
+  if (!is_event) table = BuildSymbolTable(s, object);
   const RT_ROUTINE_INFO* const routine = only_function(table, name, used);
   CallArguments arguments(s);
   for (uint32_t i = 0; i < used; ++i) {
@@ -46,7 +47,7 @@ HRESULT KXOLE_InvokeKXFunction(ObThis* s, OB_OBJECT_BASE* object, void*, int32_t
   return S_OK;
 }
 
-// As the script function Timer for that window.
+// Does for the window what the script function Timer does.
 int32_t KXOLE_InvokeKXTimer(ObThis* s, OB_OBJECT_BASE* window, void*, int32_t interval) {
   if (!is_usable(s, window) || !is_a(s, window, ids::type::window)) return -1;
   const ThreadBinding binding(s);
@@ -95,13 +96,15 @@ int32_t KXOLE_CheckFuncConvertToBlob(ObThis* s, OB_OBJECT_BASE* object, const OL
   const RT_ROUTINE_INFO* const routine = only_function(table, name, size_t(count));
   for (int32_t i = 0; i < count; ++i) {
     const bool is_bytes = com::plain(arguments[i]).vt == (VT_ARRAY | VT_UI1);
-    flags[i] = routine && is_bytes && routine->arguments[size_t(count - 1 - i)].type == type_blob;
+    flags[i] = false;
+    if (routine && is_bytes) flags[i] = routine->arguments[size_t(count - 1 - i)].type == type_blob;
   }
   return 0;
 }
 
 HRESULT KXOLE_InitContextInfo(ObThis* s, void*, OB_OBJECT_BASE** object, int16_t error_code, uint32_t handle) {
-  if (!object || !is_usable(s, *object) || !is_a(s, *object, ids::type::contextinformation)) return E_INVALIDARG;
+  if (!object || !is_usable(s, *object)) return E_INVALIDARG;
+  if (!is_a(s, *object, ids::type::contextinformation)) return E_INVALIDARG;
   ob_set_int_field(*object, ids::service::errorcode, error_code);
   ob_set_ulong_field(*object, ids::contextinformation::handle, handle);
   return S_OK;

@@ -38,17 +38,20 @@ const RT_ROUTINE_INFO* only_function(std::span<const Symbol> table, std::u16stri
 // Each value lies in a variable, which holds its objects. Where the parameter is known, a value that has no type of its
 // own in a VARIANT gets the parameter's, and so does every variable for a `ref`.
 bool add_variant(ObThis* s, CallArguments& arguments, const VARIANT& given, const OBDATA* declared, bool by_reference) {
-  const VARIANT v = com::plain(given);
-  const bool is_array = v.vt & VT_ARRAY;
+  const VARIANT plain = com::plain(given);
+  const bool is_array = plain.vt & VT_ARRAY;
   const bool to_reference = declared && declared->is_reference();
-  const bool is_vague = com::is_nothing(v) || v.vt == VT_DATE || v.vt == VT_DISPATCH || is_array;
-  bool as_declared = declared && (to_reference || is_vague || declared->is_class());
-  // The parameter's type doesn't tell its dimensions, so an array that has several keeps them.
-  const bool has_dimensions = is_array && v.parray && v.parray->cDims > 1;
-  if (has_dimensions && !to_reference && declared && declared->is_array()) as_declared = false;
+  const bool is_vague = com::is_nothing(plain) || plain.vt == VT_DATE || plain.vt == VT_DISPATCH || is_array;
+  bool as_declared = false;
+  if (declared) {
+    as_declared = to_reference || is_vague || declared->is_class();
+    // The parameter's type doesn't tell its dimensions, so an array that has several keeps them.
+    const bool has_dimensions = is_array && plain.parray && plain.parray->cDims > 1;
+    if (has_dimensions && declared->is_array() && !to_reference) as_declared = false;
+  }
   std::optional<OBDATA> value;
-  if (as_declared) value = value_for_place(s, v, DeclaredType(*declared));
-  if (!value && !to_reference) value = KXOLE_VariantToObData(s, v, false);
+  if (as_declared) value = value_for_place(s, plain, DeclaredType(*declared));
+  if (!value && !to_reference) value = KXOLE_VariantToObData(s, plain, false);
   if (!value) return false;
 
   // The variable has the type of its value or parameter. One for a VARIANT by reference may change its type.

@@ -138,6 +138,7 @@ bool Session::StartRuntime() {
   return true;
 }
 
+// A failure of the work itself goes before that of a script.
 HRESULT Session::run(const std::function<HRESULT()>& work) {
   const Ref keep(this);
   const ThreadBinding binding(runtime_);
@@ -159,7 +160,8 @@ HRESULT Session::run(const std::function<HRESULT()>& work) {
   }
   const HRESULT script_failure = std::exchange(script_error_, outer);
   if (FAILED(result)) return result;
-  return FAILED(script_failure) ? script_failure : result;
+  if (FAILED(script_failure)) return script_failure;
+  return result;
 }
 
 // The client gets the number as the result of its call, and a text with all that is known.
@@ -176,7 +178,8 @@ void Session::report(const ErrorStruct& error) {
 
 OB_OBJECT_BASE* Session::create(std::u16string_view class_name) {
   OB_OBJECT_BASE* const object = rt_create_obinst(runtime_, class_name);
-  return runtime_->engine.pending_exception ? nullptr : object;
+  if (runtime_->engine.pending_exception) return nullptr;
+  return object;
 }
 
 Ref<IDispatch> Session::CreateObjectInstance(std::u16string_view class_name, const CLSID& id) {

@@ -193,13 +193,14 @@ int32_t fnCloseStm(ObThis* s, uint32_t) {
   });
 }
 
-// As much as is wanted and there, into a variable whose type says whether it is a text, characters or bytes.
+// Reads as much as is wanted and there. The variable's type says whether that is a text, characters or bytes.
 int32_t fnRead(ObThis* s, uint32_t count) {
   static constexpr uint32_t most = 32768;  // bytes
   constexpr int32_t at_end = -100;
   Arguments arguments(s, count);
   RefPackage* const variable = arguments.variable();
-  const uint32_t wanted = arguments.more() ? std::min(uint32_t(arguments.whole()), most) : most;
+  uint32_t wanted = most;
+  if (arguments.more()) wanted = std::min(uint32_t(arguments.whole()), most);
   return arguments.answer(node_long(code_of<KXROISTREAM>(s, arguments, [&](KXROISTREAM& stream) {
     char16_t units[most / 2];
     const int32_t done = stream.Read(std::as_writable_bytes(std::span(units)).first(wanted));

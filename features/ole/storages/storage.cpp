@@ -157,7 +157,8 @@ int16_t KXROISTORAGE::copy_into(const KXROISTORAGE& parent, std::u16string_view 
     if (above == this) return denied;
   const std::shared_ptr<com::Element> old = parent.element_->find(name);
   if (!parent.writable_ || parent.element_->removed) return denied;
-  if (old && (old->in_use || old->contains(*element_))) return denied;
+  const bool is_needed = old && (old->in_use || old->contains(*element_));
+  if (is_needed) return denied;
   parent.element_->remove(name);
   if (parent.element_->add(name, copy)) {
     parent.document_->changed = true;
@@ -242,6 +243,7 @@ int16_t KXROISTORAGE::MemberDelete(std::u16string_view name) {
   return 0;
 }
 
+// A member that somebody has open keeps its name.
 int16_t KXROISTORAGE::MemberRename(std::u16string_view from, std::u16string_view to) {
   if (const int16_t code = refusal_to_change(from)) return code;
   if (!com::is_member_name(to)) return other_failure;

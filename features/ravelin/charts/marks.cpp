@@ -193,8 +193,8 @@ class Marks {
         if (!shown(place)) continue;
         const double left = place.x + width * (double(i) * step - together / 2);
         const double middle = left + width / 2;
-        double foot = cut(plot_.values.at(all[i].points[point].foot));
-        if (std::isnan(foot)) foot = plot_.values.origin();
+        double foot = plot_.values.at(all[i].points[point].foot);
+        foot = std::isnan(foot) ? plot_.values.origin() : cut(foot);
         Bar& bar = bars.emplace_back(Bar{left, left + width, foot, cut(place.y), paint_of(all[i], point, usual)});
         bar.turn = turn_of({middle, (bar.foot + bar.end) / 2});
         add_drop_lines({middle, place.y}, z.front);

@@ -25,7 +25,10 @@ std::optional<Argument> FN_RetrieveArgFromValue(const OBDATA& node) {
   uint16_t kind = type_void;
   std::u16string buffer;
   uint32_t count = 1;
-  if (node.is_array()) count = node.array && !node.is_null() ? node.array->count : 0;
+  if (node.is_array()) {
+    const bool has_items = node.array && !node.is_null();
+    count = has_items ? node.array->count : 0;
+  }
   for (uint32_t i = 0; i < count; ++i) {
     const OBDATA& item = node.is_array() ? *node.array->at(i) : node;
     if (item.is_array() || item.is_object()) return {};

@@ -61,7 +61,8 @@ int32_t fnDataStoreDestroy(ObThis* s, uint32_t) {
 int32_t fnzqCreate(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text text = call.text();
-  RefPackage* const reason = call.more() ? call.variable() : nullptr;
+  RefPackage* reason = nullptr;
+  if (call.more()) reason = call.variable();
   if (call.null || !find_host(s, call.self)) return call.status(false);
   std::u16string error;
   const DefinitionPtr definition = read_definition(s, text, error);
@@ -101,7 +102,8 @@ int32_t fnLibraryImport(ObThis* s, uint32_t count) {
   const uint16_t kind = arguments.choice();
   const Text text = arguments.text();
   RefPackage* const errors = arguments.variable();
-  const Text comment = arguments.more() ? arguments.text() : Text();
+  Text comment;
+  if (arguments.more()) comment = arguments.text();
   if (arguments.null) return arguments.answer(node_integer(-1));
   std::u16string error;
   bool done = false;

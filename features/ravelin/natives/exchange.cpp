@@ -62,7 +62,8 @@ int32_t fnSetFullState(ObThis* s, uint32_t count) {
 int32_t fnzqGetChanges(ObThis* s, uint32_t count) {
   Call call(s, count);
   RefPackage* const variable = call.variable();
-  const db::Bytes cookie = call.more() ? call.blob() : db::Bytes();
+  db::Bytes cookie;
+  if (call.more()) cookie = call.blob();
   Bytes bytes;
   int32_t rows = -1;
   if (call.ready()) rows = get_changes(*call.store, cookie, bytes);
@@ -99,7 +100,8 @@ int32_t fnGenerateResultSet_RS(ObThis* s, uint32_t count) {
   if (!s->call.arguments.nodes->is_reference()) return fnGenerateResultSet(s, count);
   Call call(s, count);
   RefPackage* const variable = call.place();
-  const Buffer buffer = call.more() ? call.buffer() : Buffer::primary;
+  Buffer buffer = Buffer::primary;
+  if (call.more()) buffer = call.buffer();
   if (!call.ready()) return call.status(false);
   const auto rows = result_set_from(*call.store, buffer);
   if (!rows) return call.status(false);

@@ -38,8 +38,8 @@ int32_t save_as_shown(ObThis* s, uint32_t count, bool with_encoding) {
   const Text name = call.text();
   const bool named = !call.null;
   call.null = false;
-  Encoding encoding = Encoding::ansi;
-  if (with_encoding) encoding = call.more() ? encoding_of(call.choice()) : Encoding::utf16le;
+  Encoding encoding = with_encoding ? Encoding::utf16le : Encoding::ansi;
+  if (with_encoding && call.more()) encoding = encoding_of(call.choice());
   Delimiters with{.null_apart = false};
   for (Text* part : {&with.separator, &with.quote, &with.line_end}) {
     call.null = false;
@@ -90,7 +90,8 @@ int32_t fnSaveAs(ObThis* s, uint32_t count) {
   std::optional<FileType> type;
   if (count) type = FileType(call.choice());
   const bool headings = !count || call.boolean();
-  const Encoding encoding = call.more() ? encoding_of(call.choice()) : Encoding::ansi;
+  Encoding encoding = Encoding::ansi;
+  if (call.more()) encoding = encoding_of(call.choice());
   if (call.ready() && name.empty()) name = ask_for_file(call, FileQuestion::save);
   if (!call.ready() || name.empty()) return call.status(false);
   const FileType chosen = type.value_or(type_by_extension(name));

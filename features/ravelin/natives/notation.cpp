@@ -146,7 +146,10 @@ void Access::set(const OBDATA& node) {
 // The row that the subscript names; -1 for null. Only items have subscripts.
 int32_t Access::row_of(const ScriptArray* subscripts) const {
   const bool has_items = names(u"") || names(u"was") || names(u"items");
-  if (!has_items) throw Failure{target_.attribute || leads_on() ? wrong_count : unknown_name};
+  if (!has_items) {
+    const bool is_known = target_.attribute || leads_on();
+    throw Failure{is_known ? wrong_count : unknown_name};
+  }
   if (!subscripts || subscripts->count != 1) throw Failure{wrong_count};
   return subscripts->at(0)->is_null() ? -1 : ot_get_long_value(*subscripts->at(0));
 }

@@ -23,7 +23,8 @@ int32_t FN_ZQRowsCopyMove(ObThis* s, uint32_t count, bool move) {
   const StorePtr target = call.other_store();
   const int32_t before = call.whole();
   const Buffer to = call.buffer();
-  return call.status(call.ready() && target && call->copy_rows(first, last, from, *target, before, to, move));
+  if (!call.ready() || !target) return call.status(false);
+  return call.status(call->copy_rows(first, last, from, *target, before, to, move));
 }
 
 }  // namespace
@@ -40,7 +41,8 @@ int32_t fnFilteredCount(ObThis* s, uint32_t) { return count_rows(s, Buffer::filt
 int32_t fnzqGetRowId(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t row = call.whole();
-  const Buffer buffer = call.more() ? call.buffer() : Buffer::primary;
+  Buffer buffer = Buffer::primary;
+  if (call.more()) buffer = call.buffer();
   const bool there = call.ready() && call->rows().has(buffer, row);
   call.null = false;
   return call.long_result(there ? call->rows().id(call->rows().slot(buffer, row)) : 0);
@@ -49,7 +51,8 @@ int32_t fnzqGetRowId(ObThis* s, uint32_t count) {
 int32_t fnzqGetRowFromId(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t id = call.whole();
-  const Buffer buffer = call.more() ? call.buffer() : Buffer::primary;
+  Buffer buffer = Buffer::primary;
+  if (call.more()) buffer = call.buffer();
   const int32_t row = call.ready() ? call->rows().row_of_id(buffer, id) : 0;
   call.null = false;
   return call.long_result(row);
@@ -189,7 +192,8 @@ int32_t fnzqGroupCalc(ObThis* s, uint32_t count) {
 int32_t fnzqShareData(ObThis* s, uint32_t count) {
   Call call(s, count);
   const StorePtr other = call.other_store();
-  return call.status(call.ready() && other && call->share_with(*other));
+  if (!call.ready() || !other) return call.status(false);
+  return call.status(call->share_with(*other));
 }
 
 int32_t fnzqShareDataOff(ObThis* s, uint32_t count) {

@@ -108,7 +108,8 @@ int32_t fnzqPrint(ObThis* s, uint32_t count) {
 
 int32_t fnzqPrintCancel(ObThis* s, uint32_t count) {
   Call call(s, count);
-  return call.status(call.ready() && call->pages() && call->pages()->cancel_printing());
+  if (!call.ready() || !call->pages()) return call.status(false);
+  return call.status(call->pages()->cancel_printing());
 }
 
 }  // namespace kx

@@ -91,8 +91,9 @@ void KeyIndex::grow() {
   std::vector<Entry> larger(std::max<size_t>(16, 2 * entries_.size()));
   larger.swap(entries_);
   shift_ = 32 - std::countr_zero(entries_.size());
-  for (const Entry& entry : larger)
+  for (const Entry& entry : larger) {
     if (entry.key != null_key) entries_[place_of(entry.key)] = entry;
+  }
 }
 
 void KeyIndex::drop_entry(size_t place) {

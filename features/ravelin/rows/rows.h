@@ -234,8 +234,9 @@ class Rows {
   };
   // Null if these columns weren't searched together yet.
   Searched* searched(KeyColumns columns) {
-    for (Searched& known : searched_)
+    for (Searched& known : searched_) {
       if (known.columns == columns) return &known;
+    }
     return nullptr;
   }
   SearchKey key_at(RowSlot slot, KeyColumns columns) const {

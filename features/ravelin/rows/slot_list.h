@@ -75,8 +75,9 @@ class SlotList {
     const size_t marked = marked_index(slot);
     const size_t first = marked - std::min(marked, moved_);
     const size_t last = std::min(marked + moved_ + 1, size());
-    for (size_t index = first; index < last; ++index)
+    for (size_t index = first; index < last; ++index) {
       if ((*this)[index] == slot) return index;
+    }
     return size();
   }
 
@@ -88,8 +89,9 @@ class SlotList {
   // Where the row is, if all changes since then were on one side of it, as they mostly are; else size().
   size_t index_by_mark(RowSlot slot) const {
     const size_t marked = marked_index(slot);
-    for (const size_t index : {marked, marked + size_t(shifted_)})
+    for (const size_t index : {marked, marked + size_t(shifted_)}) {
       if (index < size() && (*this)[index] == slot) return index;
+    }
     return size();
   }
   void append(std::span<const RowSlot> more) {

@@ -35,6 +35,8 @@ void SortKeys::add_decimal(const Decimal& number) {
   add_number(uint64_t(digits), 8);
 }
 
+// Null begins with the lowest byte, so it comes first. The others are written so that their bytes are in the order of
+// the values: numbers with their sign turned round, texts as the language sorts them.
 void SortKeys::add(const Value& value, uint16_t type, bool descending) {
   constexpr uint64_t top = uint64_t(1) << 63;
   const size_t start = bytes_.size();
@@ -44,7 +46,9 @@ void SortKeys::add(const Value& value, uint16_t type, bool descending) {
     if (type == type_longlong) {
       add_number(1, 1);
       add_number(uint64_t(*whole) ^ top, 8);
-    } else add_number(uint64_t(*whole + (int64_t(2) << 32)), 5);
+    } else {
+      add_number(uint64_t(*whole + (int64_t(2) << 32)), 5);
+    }
   } else if (const auto* number = std::get_if<double>(&value)) {
     // The lowest numbers would begin like null, so they all get one byte more.
     const auto bits = std::bit_cast<uint64_t>(*number + 0.0);
@@ -83,8 +87,8 @@ struct __attribute__((packed, aligned(4))) SortKeys::Entry {
 
 namespace {
 
-template <class Entry>
 // By insertion, the quickest way for a few entries.
+template <class Entry>
 void sort_few(Entry* entries, size_t count) {
   for (size_t i = 1; i < count; ++i) {
     const Entry entry = entries[i];
@@ -98,6 +102,7 @@ void sort_few(Entry* entries, size_t count) {
 // change places with `other` each time, and are to end up there if they `move`.
 template <class Entry>
 void sort_words(Entry* entries, Entry* other, size_t count, bool move = false) {
+  // The bits that aren't the same in all of them.
   uint64_t differing = 0;
   if (count <= 48) {
     sort_few(entries, count);
@@ -153,6 +158,8 @@ void SortKeys::sort(std::vector<RowSlot>& slots) const {
     }
     sort_words(entries.data() + begin, spare.get() + begin, end - begin);
     if (!longer) continue;
+
+    // Rows that still agree are sorted again, by the next eight bytes.
     size_t first = begin;
     while (first < end) {
       size_t next = first + 1;

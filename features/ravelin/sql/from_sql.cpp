@@ -10,7 +10,8 @@ namespace {
 // Whether the name is taken by an element below that one.
 bool has_name(const Block& parent, Text name) {
   return std::ranges::any_of(parent.children, [&](const Block& block) {
-    return (block.kind != Kind::argument && same_name(block.name(), name)) || has_name(block, name);
+    const bool has_it = block.kind != Kind::argument && same_name(block.name(), name);
+    return has_it || has_name(block, name);
   });
 }
 
@@ -51,12 +52,16 @@ bool mixes_rows(db::Connection& connection, Text statement, Text table) {
     if (!token.depth && token.is(u"union")) return true;
     const bool ends_tables = token.is(u"where") || token.is(u"group") || token.is(u"order");
     if (!token.depth && ends_tables) among_tables = false;
-    const bool table_follows = token.is(u"from") || token.is(u"join") || (!token.depth && token.is(u","));
+    const bool ends_one_table = !token.depth && token.is(u",");
+    const bool table_follows = token.is(u"from") || token.is(u"join") || ends_one_table;
     const bool goes_on = tokens.next(token);
     if (!goes_on || !among_tables || !table_follows) continue;
     if (token.is(u"(")) continue;  // a statement within this one
     Text name = token.text;        // of `owner.table` the last part
-    while (tokens.next(token) && token.is(u".") && tokens.next(token)) name = token.text;
+    while (tokens.next(token) && token.is(u".")) {
+      if (!tokens.next(token)) break;
+      name = token.text;
+    }
     if (same_name(name, table) || name == connection.quote_name(table)) ++uses;
   }
   return uses > 1;
@@ -67,7 +72,8 @@ std::vector<std::u16string> writable_key(db::Connection& connection, Text statem
                                          std::span<const db::Column> columns, std::u16string& table) {
   const auto first = std::ranges::find_if(columns, [](const db::Column& column) { return !column.table.empty(); });
   const auto elsewhere = [&](const db::Column& column) {
-    return !column.table.empty() && (column.table != first->table || column.owner != first->owner);
+    if (column.table.empty()) return false;
+    return column.table != first->table || column.owner != first->owner;
   };
   std::vector<std::u16string> key;
   if (first == columns.end() || std::ranges::any_of(columns, elsewhere)) return key;

@@ -515,7 +515,8 @@ bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Co
     Value theirs = (*now)[i];
     Value ours = conditions[i].value;
     const Field& field = column(wanted[i]);
-    if (!fit(theirs, field, unused) || !fit(ours, field, unused) || !same(theirs, ours)) return conflict();
+    if (!fit(theirs, field, unused) || !fit(ours, field, unused)) return conflict();
+    if (!same(theirs, ours)) return conflict();
     conditions[i].value = (*now)[i];
   }
   write_change(slot, set, conditions);

@@ -256,8 +256,9 @@ bool Merge::matters(const Sent& sent) const {
 // Whether the sender has set the item: an UPDATE or INSERT would name it. The key that a database has given to a new
 // row may be taken back.
 bool Merge::wants(const Sent& sent, size_t column) const {
+  if (sent.row.originals[column]) return true;
   const bool has_value = !is_null(sent.row.values[column]) && !columns_[column].automatic;
-  return sent.row.originals[column] || (is_new(sent.row.status) && has_value);
+  return is_new(sent.row.status) && has_value;
 }
 
 // Whether the item is as the sender has set it before.
@@ -270,7 +271,8 @@ bool Merge::by_sender(RowSlot slot, size_t column) const {
 // Nobody has put anything there yet.
 bool Merge::is_untouched(RowSlot slot, size_t column) const {
   const bool awaits_key = columns_[column].automatic && is_null(rows_.get(slot, int(column)));
-  return awaits_key || (is_new(rows_.status(slot)) && !rows_.changed(slot, int(column)));
+  if (awaits_key) return true;
+  return is_new(rows_.status(slot)) && !rows_.changed(slot, int(column));
 }
 
 // Whether the sender has seen our value: it is the original or the new value there. The items of a new row were null at
@@ -337,7 +339,8 @@ void Merge::set_items(const Sent& sent) {
     const bool is_news = is_emptied && is_new(rows_.status(slot)) && !rows_.changed(slot, int(column));
     if (!appends && !is_news && same(value, rows_.get(slot, int(column)))) continue;
     rows_.set(slot, int(column), value, 0);
-    if ((appends || is_news) && is_null(value)) rows_.mark_changed(slot, int(column), value);
+    const bool counts_as_set = appends || is_news;
+    if (counts_as_set && is_null(value)) rows_.mark_changed(slot, int(column), value);
     if (appends) exchange_.authors.erase({rows_.id(slot), int(column)});
     else exchange_.authors[{rows_.id(slot), int(column)}] = sender_;
   }

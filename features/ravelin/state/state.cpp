@@ -122,7 +122,8 @@ StorePtr store_from_state(ObThis* s, db::Bytes bytes, std::u16string& error) try
   store->set_arguments(read_arguments(in));
   read_buffers(in, *store);
   const auto current = int32_t(in.number(4));
-  in.expect(store->row_id(current) || (!current && !store->row_count()));
+  const bool has_no_rows = !current && !store->row_count();
+  in.expect(store->row_id(current) || has_no_rows);
   in.finish();
   store->set_current(current, store->current_column());
   return store;

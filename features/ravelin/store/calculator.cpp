@@ -66,7 +66,8 @@ Value Calculator::operator()(const Expression& expression, Place place) {
 
 Value Calculator::field(int index, Place place) {
   begin(place);
-  return index < definition_->column_count() ? column(index) : formula(index);
+  if (index < definition_->column_count()) return column(index);
+  return formula(index);
 }
 
 std::u16string Calculator::shown(int index, Place place) {
@@ -124,7 +125,10 @@ Value Calculator::run(const Expression& e) {
     default: break;
   }
   const Value a = run(e.operands[0]);
-  if (e.operands.size() == 1) return is_null(a) ? a : calculate(e.op, e.type, a);
+  if (e.operands.size() == 1) {
+    if (is_null(a)) return a;
+    return calculate(e.op, e.type, a);
+  }
   const Value b = run(e.operands[1]);
   if (is_null(a) || is_null(b)) return {};
   if (e.op == Op::join) return keep(std::u16string(get<Text>(a)).append(get<Text>(b)));
@@ -155,7 +159,8 @@ Value Calculator::argument(const Expression& e) {
   Value value = given[size_t(e.index)].values[0];
   std::u16string buffer;
   if (!fit(value, {e.type}, buffer)) return {};
-  return e.type == type_string ? keep_value(value) : value;
+  if (e.type == type_string) return keep_value(value);  // its text lies in the buffer
+  return value;
 }
 
 // What isn't among the items of the row: its number, page and status, and how many rows and pages there are.
@@ -189,12 +194,14 @@ Value Calculator::among(const Expression& e) {
   const Value wanted = run(e.operands[0]);
   if (is_null(wanted)) return {};
   const auto is_it = [&](const Value& one) { return !is_null(one) && compare_operands(wanted, one, true) == 0; };
-  for (const Expression& one : std::span(e.operands).subspan(1))
+  for (const Expression& one : std::span(e.operands).subspan(1)) {
     if (is_it(run(one))) return truth(true);
+  }
   if (e.op == Op::among_argument && size_t(e.index) < store_.arguments().size()) {
     std::u16string buffer;
-    for (Value one : store_.arguments()[size_t(e.index)].values)
+    for (Value one : store_.arguments()[size_t(e.index)].values) {
       if (fit(one, {e.operands[0].type}, buffer) && is_it(one)) return truth(true);
+    }
   }
   return truth(false);
 }
@@ -285,7 +292,8 @@ std::u16string Calculator::text_to_edit(int index, Place place, const Value& val
   begin(place);
   const uint16_t type = definition_->field(index).type;
   const std::u16string text = plain_text(value, type);
-  return type == type_string ? text : kx::text_to_edit(text, look(index), kind_of(type));
+  if (type == type_string) return text;
+  return kx::text_to_edit(text, look(index), kind_of(type));
 }
 
 std::u16string Calculator::example(int index, Place place) {
@@ -293,8 +301,8 @@ std::u16string Calculator::example(int index, Place place) {
   if (field.type == type_string) return {};
   constexpr Text numbers[] = {u"1234.5", u"12.5", u"1234", u"12", u"1"};
   constexpr Text moments[] = {u"2027-12-31 13:45:00", u"2027-12-31", u"13:45:00"};
-  const std::span<const Text> samples =
-      is_moment(field.type) ? std::span<const Text>(moments) : std::span<const Text>(numbers);
+  std::span<const Text> samples = numbers;
+  if (is_moment(field.type)) samples = moments;
   for (const Text sample : samples) {
     Value value;
     if (!parse(sample, field, value)) continue;

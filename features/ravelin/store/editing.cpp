@@ -10,7 +10,8 @@ bool Store::can_be_current(const Definition& definition, int column) {
   if (column < 1 || column > definition.column_count()) return false;
   const Block& block = *definition.field(column - 1).block;
   const bool has_tab_stop = !block.find(u"taborder") || block.number(u"taborder") > 0;
-  return has_tab_stop && (block.on(u"visible") || block.formula(u"visible"));
+  if (!has_tab_stop) return false;
+  return block.on(u"visible") || block.formula(u"visible");
 }
 
 // Formulas of the column may decide differently for each row.
@@ -43,7 +44,8 @@ void Store::announce_row() {
 
 bool Store::move_to(int32_t row, int column) {
   const int32_t id = row_id(row);
-  if (!id && (row || row_count())) return fail(u"there is no row %d", row);
+  const bool needs_row = row || row_count();  // row 0 is right for a store without rows
+  if (!id && needs_row) return fail(u"there is no row %d", row);
   if (column != current_column_ && !can_be_current(column)) return fail(u"column %d can't be the current one", column);
   if (row == current_row_ && column == current_column_) return true;
   // Scripts may move rows in every event, so the row is found again by its id.

@@ -21,7 +21,8 @@ class ActionCode {
  private:
   // Puts this code into the message, or clears its place if there is none, and answers what was there.
   std::optional<int32_t> exchange(std::optional<int32_t> code) {
-    OB_OBJECT_BASE* const message = s_->app_info ? s_->app_info->messageObject.object : nullptr;
+    if (!s_->app_info) return {};
+    OB_OBJECT_BASE* const message = s_->app_info->messageObject.object;
     if (!message) return {};
     const bool was_set = ob_get_int_field(message, ids::message::processed);
     const int32_t old = ob_get_long_field(message, ids::message::returnvalue);
@@ -53,7 +54,9 @@ int32_t Store::raise(SystemEvent event, std::vector<OBDATA> arguments) {
   const int32_t returned = FN_TriggerTokenEvent(session, object(), event, std::move(arguments)).value_or(0);
   const int32_t set = code.take().value_or(0);
   if (stopped()) return -1;
-  return returned ? returned : set;
+  // An answer counts more than an action code.
+  if (returned) return returned;
+  return set;
 }
 
 int32_t Store::raise_for_item(SystemEvent event, int32_t row, Text name, std::optional<Text> data) {
@@ -70,7 +73,8 @@ int32_t Store::raise_for_item(SystemEvent event, int32_t row, Text name, std::op
 }
 
 void Store::complain(Text message) {
-  if (const auto window = host ? view() : nullptr) window->complain(message);
+  if (!host) return;
+  if (const auto window = view()) window->complain(message);
 }
 
 }  // namespace kx::ravelin

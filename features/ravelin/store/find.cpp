@@ -71,7 +71,8 @@ class TermReader {
         if (terms.count && at_ == end_) return true;
         head.text.clear();
         head.is_alternative = is_open;
-        if (terms.count && !take_joint(is_open ? u"or" : u"and")) return false;
+        const std::u16string_view joint = is_open ? u"or" : u"and";
+        if (terms.count && !take_joint(joint)) return false;
         if (!read_head(head)) return false;
         head.text.assign(begin, at_);
       }
@@ -183,8 +184,9 @@ class TermReader {
     const char16_t quote = peek();
     const char16_t* const begin = at_ + 1;
     if (quote != u'\'' && quote != u'"') return false;
-    for (at_ = begin; at_ < end_ && *at_ != quote; ++at_)
+    for (at_ = begin; at_ < end_ && *at_ != quote; ++at_) {
       if (*at_ == u'~') return false;
+    }
     value = Text(begin, size_t(at_ - begin));
     return take(quote);
   }

@@ -49,7 +49,8 @@ bool Store::set_item(int32_t row, int column, const Value& given) {
 
 // Column 0 stands for the row itself.
 std::optional<Status> Store::status(int32_t row, int column, Buffer buffer) const {
-  if (!rows_->has(buffer, row) || (column && !has_column(column))) return {};
+  if (!rows_->has(buffer, row)) return {};
+  if (column && !has_column(column)) return {};
   const RowSlot slot = rows_->slot(buffer, row);
   if (!column) return rows_->status(slot);
   return rows_->changed(slot, column - 1) ? Status::changed : Status::unchanged;
@@ -61,7 +62,8 @@ bool Store::item_changed(int32_t row, int column) const {
 
 bool Store::set_status(int32_t row, int column, Buffer buffer, Status wanted) {
   if (!status(row, column, buffer)) return fail(u"there is no such item");
-  if (wanted > Status::new_changed || (column && is_new(wanted))) return fail(u"an item is unchanged or changed");
+  const bool is_for_rows = column && is_new(wanted);
+  if (wanted > Status::new_changed || is_for_rows) return fail(u"an item is unchanged or changed");
   const RowSlot slot = rows_->slot(buffer, row);
   if (!column) rows_->set_status(slot, wanted);
   else if (wanted == Status::changed) rows_->mark_changed(slot, column - 1, rows_->get(slot, column - 1));
@@ -78,8 +80,9 @@ bool Store::reset_statuses() {
 
 int32_t Store::modified_count() const {
   int32_t count = 0;
-  for (const Buffer buffer : {Buffer::primary, Buffer::filtered})
+  for (const Buffer buffer : {Buffer::primary, Buffer::filtered}) {
     for (int32_t row = next_modified(0, buffer); row; row = next_modified(row, buffer)) ++count;
+  }
   return count;
 }
 

@@ -10,8 +10,9 @@ namespace {
 // What rows are grouped by, from the outermost group down to that level.
 std::vector<const Expression*> group_keys(const Definition& definition, size_t levels) {
   std::vector<const Expression*> keys;
-  for (const Block* group : std::span(definition.groups()).first(std::min(levels, definition.groups().size())))
+  for (const Block* group : std::span(definition.groups()).first(std::min(levels, definition.groups().size()))) {
     for (const Expression& key : group->expression(u"on")->operands) keys.push_back(&key);
+  }
   return keys;
 }
 
@@ -33,8 +34,9 @@ void each_place(const Rows& rows, std::span<const RowSlot> slots, size_t numbere
   }
   std::vector<uint8_t> wanted(rows.slots());
   for (const RowSlot slot : slots) wanted[slot] = true;
-  for (RowSlot slot = 0; slot < wanted.size(); ++slot)
+  for (RowSlot slot = 0; slot < wanted.size(); ++slot) {
     if (wanted[slot]) visit(Place{slot});
+  }
 }
 
 // Calculates the keys of each row once, and sorts by these.

@@ -72,7 +72,9 @@ std::shared_ptr<const std::vector<int32_t>> Calculator::page_starts() {
 // Whether the order in which values are added can't be seen in the total.
 static bool adds_exactly(const Expression& e) {
   if (e.op == Op::count || e.op == Op::lowest || e.op == Op::highest) return true;
-  return (e.op == Op::sum || e.op == Op::average) && (is_whole(e.type) || e.type == type_decimal);
+  const bool adds = e.op == Op::sum || e.op == Op::average;
+  const bool is_exact = is_whole(e.type) || e.type == type_decimal;
+  return adds && is_exact;
 }
 
 // Whether the expression's value depends on the items of its row, and on nothing else.
@@ -146,7 +148,8 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
     renew_stretches(e, *sums);
   } else {
     for (size_t group = 0; group < starts.size(); ++group) {
-      const int32_t last = group + 1 < starts.size() ? std::min(starts[group + 1] - 1, rows) : rows;
+      int32_t last = rows;
+      if (group + 1 < starts.size()) last = std::min(starts[group + 1] - 1, rows);
       const Total total = total_of_rows(e, starts[group], last, is_running ? &sums->values : nullptr);
       if (!is_running) sums->values.set(RowSlot(group), total.result());
     }

@@ -159,7 +159,7 @@ Offsets offsets_in(const Paragraphs&, Range, size_t paragraph);  // what the ran
 Paragraphs slice(const Paragraphs&, Range);
 Paragraphs paragraphs_of(Text plain, const Style&, Format);
 
-// With CR LF for the ends of paragraphs and lines, values for fields, and nothing for pictures.
+// The text alone: CR LF for the ends of paragraphs and lines, values for fields, and nothing for pictures.
 std::u16string plain_text(const Paragraphs&, Range, const Values&);
 
 // The first field behind, or the last one before, a place; without a name, any.

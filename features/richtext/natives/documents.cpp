@@ -79,8 +79,8 @@ int32_t rtcInputFieldInsert(ObThis* s, uint32_t) {
 }
 
 int32_t rtcInputFieldChangeData(ObThis* s, uint32_t) {
-  return text_method<int16_t>(s,
-                              [](RichText& t, Text name, Text value) { return status(t.change_field(name, value)); });
+  const auto body = [](RichText& t, Text name, Text value) { return status(t.change_field(name, value)); };
+  return text_method<int16_t>(s, body);
 }
 
 int32_t rtcInputFieldGetData(ObThis* s, uint32_t) {
@@ -190,16 +190,16 @@ int32_t rtcInsertPicture(ObThis* s, uint32_t) {
 
 // An event can keep an existing file from being written over.
 int32_t rtcSaveDocument(ObThis* s, uint32_t) {
-  return text_method<int16_t>(
-      s, [](RichRecord& c, Text file, std::optional<FileType> type, std::optional<Encoding> encoding) {
-        const std::u16string name(file);
-        const std::string path = native_path(name);
-        if (name.empty()) return -1;
-        std::error_code ignored;
-        const bool exists = std::filesystem::exists(path, ignored);
-        if (exists && !allowed_by(c, RichRecord::file_exists, name)) return -1;
-        return status(c.content().save(path, type.value_or(type_by_extension(name)), encoding));
-      });
+  const auto body = [](RichRecord& c, Text file, std::optional<FileType> type, std::optional<Encoding> encoding) {
+    const std::u16string name(file);
+    const std::string path = native_path(name);
+    if (name.empty()) return -1;
+    std::error_code ignored;
+    const bool exists = std::filesystem::exists(path, ignored);
+    if (exists && !allowed_by(c, RichRecord::file_exists, name)) return -1;
+    return status(c.content().save(path, type.value_or(type_by_extension(name)), encoding));
+  };
+  return text_method<int16_t>(s, body);
 }
 
 // ---- Printing

@@ -92,29 +92,30 @@ OBDATA chosen(ObThis* s, uint16_t value, uint16_t type) { return node_enumerated
 
 // Answers the length of what is selected, or -1.
 int32_t rtcSelectText(ObThis* s, uint32_t) {
-  return text_method<int32_t>(
-      s, [](RichText& t, int32_t l1, int32_t c1, int32_t l2, int32_t c2, std::optional<Band> band) {
-        const Band before = t.band();
-        const Range selected = t.selection();
-        if (!enter(t, band)) return -1;
+  const auto body = [](RichText& t, int32_t from_line, int32_t from_column, int32_t to_line, int32_t to_column,
+                       std::optional<Band> band) {
+    const Band before = t.band();
+    const Range selected = t.selection();
+    if (!enter(t, band)) return -1;
 
-        // Without an end, only the caret is placed. Start and end may be given in any order.
-        const bool is_caret = l2 == 0 && c2 == 0;
-        if (!is_caret && std::pair(l2, c2) < std::pair(l1, c1)) {
-          std::swap(l1, l2);
-          std::swap(c1, c2);
-        }
-        const std::optional<Place> from = place_of(t, {l1, c1}, false);
-        std::optional<Place> to = from;
-        if (!is_caret) to = place_of(t, {l2, c2}, true);
-        if (!to && c2 > 0) to = whole(t.paragraphs()).to;  // beyond the last line
-        if (from && to) return select_and_count(t, {*from, *to});
+    // Without an end, only the caret is placed. Start and end may be given in any order.
+    const bool is_caret = to_line == 0 && to_column == 0;
+    if (!is_caret && std::pair(to_line, to_column) < std::pair(from_line, from_column)) {
+      std::swap(from_line, to_line);
+      std::swap(from_column, to_column);
+    }
+    const std::optional<Place> from = place_of(t, {from_line, from_column}, false);
+    std::optional<Place> to = from;
+    if (!is_caret) to = place_of(t, {to_line, to_column}, true);
+    if (!to && to_column > 0) to = whole(t.paragraphs()).to;  // beyond the last line
+    if (from && to) return select_and_count(t, {*from, *to});
 
-        // There is no such place: everything is as before.
-        t.enter(before);
-        t.select(selected);
-        return -1;
-      });
+    // There is no such place: everything is as before.
+    t.enter(before);
+    t.select(selected);
+    return -1;
+  };
+  return text_method<int32_t>(s, body);
 }
 
 int32_t rtcSelectTextAll(ObThis* s, uint32_t) {
@@ -146,14 +147,14 @@ int32_t rtcShowHeadFoot(ObThis* s, uint32_t) {
 // Gives the selection as `selecttext` takes it.
 int32_t rtcPosition(ObThis* s, uint32_t) {
   using Variable = std::optional<RefPackage*>;
-  const auto body = [s](RichText& t, Variable l1, Variable c1, Variable l2, Variable c2) {
+  const auto body = [s](RichText& t, Variable from_line, Variable from_column, Variable to_line, Variable to_column) {
     const auto [from, to] = t.selection();
     const LineAndColumn first = numbers_of(t, from);
     LineAndColumn last;  // of the character in front of the end
     if (from != to && to.offset > 0) last = numbers_of(t, {to.paragraph, to.offset - 1});
     else if (from != to) last = numbers_of(t, {to.paragraph - 1, t.paragraphs()[to.paragraph - 1]->size()});
     const std::pair<Variable, int32_t> results[] = {
-        {l1, first.line}, {c1, first.column}, {l2, last.line}, {c2, last.column}};
+        {from_line, first.line}, {from_column, first.column}, {to_line, last.line}, {to_column, last.column}};
     for (const auto& [variable, number] : results)
       if (variable && *variable) ot_assign_ref_long(s, *variable, number);
     return chosen(s, t.band(), ids::type::band);
@@ -162,8 +163,8 @@ int32_t rtcPosition(ObThis* s, uint32_t) {
 }
 
 int32_t rtcSelectedColumn(ObThis* s, uint32_t) {
-  return text_method<int32_t>(
-      s, [](RichText& t) { return t.selection().from.offset - line_of_selection(t).from.offset + 1; });
+  const auto body = [](RichText& t) { return t.selection().from.offset - line_of_selection(t).from.offset + 1; };
+  return text_method<int32_t>(s, body);
 }
 
 int32_t rtcSelectedLine(ObThis* s, uint32_t) {
@@ -242,25 +243,25 @@ int32_t rtcUndo(ObThis* s, uint32_t) {
 
 // Gives the whole document, a band of it, or what is selected.
 int32_t rtcCopyRTF(ObThis* s, uint32_t) {
-  return text_method<Text>(s,
-                           [](RichText& t, std::optional<bool> selected, std::optional<Band> band) -> std::u16string {
-                             const bool of_selection = selected.value_or(!t.selection().empty());
-                             if (!of_selection && !band) return to_utf16(write_rtf(t.document(), Extent::part));
-                             if (band > footer) return {};
+  const auto body = [](RichText& t, std::optional<bool> selected, std::optional<Band> band) -> std::u16string {
+    const bool of_selection = selected.value_or(!t.selection().empty());
+    if (!of_selection && !band) return to_utf16(write_rtf(t.document(), Extent::part));
+    if (band > footer) return {};
 
-                             // Only a part: what is selected, or one of the bands.
-                             const bool is_elsewhere = band.value_or(t.band()) != t.band();
-                             const bool has_selection = !t.selection().empty() && !is_elsewhere;
-                             if (of_selection && !has_selection) return {};
-                             Document part;
-                             if (of_selection) part.bands[Band::detail] = slice(t.paragraphs(), t.selection());
-                             else part.bands[Band::detail] = t.document().bands[*band];
-                             part.values = t.document().values;
-                             return to_utf16(write_rtf(part, Extent::part, false));
-                           });
+    // Only a part: what is selected, or one of the bands.
+    const bool is_elsewhere = band.value_or(t.band()) != t.band();
+    const bool has_selection = !t.selection().empty() && !is_elsewhere;
+    if (of_selection && !has_selection) return {};
+    Document part;
+    if (of_selection) part.bands[Band::detail] = slice(t.paragraphs(), t.selection());
+    else part.bands[Band::detail] = t.document().bands[*band];
+    part.values = t.document().values;
+    return to_utf16(write_rtf(part, Extent::part, false));
+  };
+  return text_method<Text>(s, body);
 }
 
-// In another band than that of the selection, the text goes to the end, and the selection stays.
+// The text goes in place of the selection or, if that is in another band, to the end of this one.
 int32_t rtcPasteRTF(ObThis* s, uint32_t) {
   return text_method<int32_t>(s, [](RichText& t, Text rtf, std::optional<Band> band) {
     const std::optional<Document> part = read_rtf(rtf, Extent::part, t.document().page);
@@ -348,8 +349,8 @@ int32_t rtcSetSpacing(ObThis* s, uint32_t) {
 }
 
 int32_t rtcGetParagraphSetting(ObThis* s, uint32_t) {
-  return text_method<int32_t>(s,
-                              [](RichText& t, Indent which) { return mils_of_twips(t.format().*member_for(which)); });
+  const auto body = [](RichText& t, Indent which) { return mils_of_twips(t.format().*member_for(which)); };
+  return text_method<int32_t>(s, body);
 }
 
 int32_t rtcSetParagraphSetting(ObThis* s, uint32_t) {

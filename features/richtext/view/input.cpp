@@ -45,7 +45,7 @@ void View::tell_of_object() {
 
 // ---- Moving the caret
 
-// One character or word further. At the end of a paragraph, that is the next one's start.
+// The place one character or word further on, or back. From the end of a paragraph that is the start of the next one.
 Place View::stepped(Place from, int direction, bool by_word) {
   const size_t offset = content_->flow().shape(from.paragraph)->step(from.offset, direction, by_word);
   const Paragraphs& all = content_->paragraphs();

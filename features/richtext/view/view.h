@@ -59,7 +59,7 @@ class View : public ui::Widget {
   bool take_errand(const Message&);             // carries out what fetch_soon() has posted; false for other messages
   int32_t answer_format(const Message&) const;  // of outside.h
 
-  // Both give the first line that shows, from 1; in the preview, the page.
+  // Scrolling answers the first line that shows, from 1; in the preview, the first page.
   int32_t scroll_lines(int32_t by);
   int32_t scroll_pages(int32_t by);
   int32_t text_left() const;  // where the margin is, in the client area

@@ -45,7 +45,8 @@ OB_OBJECT_BASE* OpenControlRequest::object(CtlData& container, bool always_new) 
   if (!object && class_name_) object = ot_create_obinst_with_name(s_, variable_, *class_name_);
   else if (!object) object = ot_create_obinst_at_lval(s_, variable_);
   // Its constructor may have failed, or destroyed the container.
-  if (!object || s_->engine.pending_exception || !container.obj()) return nullptr;
+  if (!object || s_->engine.pending_exception) return nullptr;
+  if (!container.obj()) return nullptr;
   if (!object_is_a(s_, object, class_handle(s_->typedef_group_id, ids::type::dragobject))) return nullptr;
   ob_set_parent_obinst(object, container.obj());
   return object;
@@ -172,7 +173,8 @@ int32_t fnOpenUserObjectWithParm(ObThis* s, uint32_t count) { return open_user_o
 int32_t fnCloseUserObject(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](CtlData&, Ref<CtlData> control) {
     if (!control) return -1;
-    return FN_CloseOpenedControl(*control) ? 1 : -1;
+    const bool closed = FN_CloseOpenedControl(*control);
+    return closed ? 1 : -1;
   });
 }
 

@@ -329,7 +329,8 @@ int32_t TabRecord::procedure(const Message& m) {
 void TabRecord::add_tab_stops(std::vector<Ref<CtlData>>& stops) {
   stops.push_back(self());
   const Ref<UserObject> page = selected_page();
-  if (page && page->widget->visible() && page->widget->enabled()) FN_TabStopsWithin(*page, stops);
+  if (!page) return;
+  if (page->widget->visible() && page->widget->enabled()) FN_TabStopsWithin(*page, stops);
 }
 
 bool TabRecord::cycle_pages(bool backward) {
@@ -339,6 +340,7 @@ bool TabRecord::cycle_pages(bool backward) {
   return true;
 }
 
+// The letter is the underlined one of a page's title.
 bool TabRecord::select_by_letter(char16_t letter) {
   const std::vector<Ref<UserObject>> all = pages();
   for (int32_t i = 0; i < int32_t(all.size()); ++i) {
@@ -394,7 +396,8 @@ int32_t fnTCOpenTabWithParm(ObThis* s, uint32_t count) { return open_tab(s, coun
 int32_t fnTCCloseTab(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](TabRecord& tab, Ref<CtlData> page) {
     if (tab.index_of(page.get()) < 0) return -1;
-    return FN_CloseOpenedControl(*page) ? 1 : -1;
+    const bool closed = FN_CloseOpenedControl(*page);
+    return closed ? 1 : -1;
   });
 }
 
@@ -408,8 +411,10 @@ int32_t fnTCSelectTab(ObThis* s, uint32_t) {
 }
 
 int32_t fnTCMoveTab(ObThis* s, uint32_t) {
-  return method<int16_t>(s,
-                         [](TabRecord& tab, int16_t from, int16_t to) { return tab.move(from - 1, to - 1) ? 1 : -1; });
+  return method<int16_t>(s, [](TabRecord& tab, int16_t from, int16_t to) {
+    const bool moved = tab.move(from - 1, to - 1);
+    return moved ? 1 : -1;
+  });
 }
 
 }  // namespace kx

@@ -80,19 +80,24 @@ extern const ControlClass animation_control{.make = make_control<Animation, Anim
 int32_t fnPlayAnimation(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](Animation& animation, int32_t from, int32_t to, int32_t times) {
     if (!is_count(from) || !is_count(to) || !is_count(times)) return -1;
-    return animation.play(from, to, times) ? 1 : -1;
+    const bool plays = animation.play(from, to, times);
+    return plays ? 1 : -1;
   });
 }
 
 int32_t fnSeekAnimation(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](Animation& animation, int32_t frame) {
     if (!is_count(frame)) return -1;
-    return animation.play(frame, frame, 1) ? 1 : -1;
+    const bool shown = animation.play(frame, frame, 1);
+    return shown ? 1 : -1;
   });
 }
 
 int32_t fnStopAnimation(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](Animation& a) { return a.stop() ? 1 : -1; });
+  return method<int16_t>(s, [](Animation& animation) {
+    const bool stopped = animation.stop();
+    return stopped ? 1 : -1;
+  });
 }
 
 }  // namespace kx

@@ -60,7 +60,10 @@ int32_t EditRecord::procedure(const Message& m) {
         if (!was_text && !types_enter()) return 0;
       }
       if (m.wparam == ui::key_escape && !has_lines()) return 0;
-      if (m.wparam == ui::key_tab && !(has_lines() && ui::desktop().modifiers().control)) return 0;
+      if (m.wparam == ui::key_tab) {  // only Ctrl writes a tab, into a text of several lines
+        const bool types_tab = has_lines() && ui::desktop().modifiers().control;
+        if (!types_tab) return 0;
+      }
       if (!as<Edit>().read_only()) return dispatch(m);
       if (m.wparam >= u' ') ui::beep();
       return 0;

@@ -136,7 +136,8 @@ int32_t fnEDITSetMask(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](MaskRecord& c, MaskType type, Text mask) {
     c.store_number(f::maskdatatype, int32_t(type));
     c.store_text(f::mask, mask);
-    return c.take_mask(type, c.text(f::mask)) ? 1 : -1;
+    const bool taken = c.take_mask(type, c.text(f::mask));
+    return taken ? 1 : -1;
   });
 }
 
@@ -145,7 +146,8 @@ int32_t fnEDITGetData(ObThis* s, uint32_t) {
   return method<int16_t>(s, [s](MaskRecord& c, RefPackage* variable) {
     const std::optional<std::u16string> value = c.as<MaskEdit>().value();
     if (!value) return -1;
-    return assign_value(s, variable, c.mask_type, *value) ? 1 : -1;
+    const bool assigned = assign_value(s, variable, c.mask_type, *value);
+    return assigned ? 1 : -1;
   });
 }
 

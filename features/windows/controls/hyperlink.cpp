@@ -19,7 +19,8 @@ std::string uri_of(std::u16string_view address) {
   std::string text = to_utf8(address);
   if (address.empty() || only_shows(address)) return text;
   std::error_code error;
-  if (const auto path = full_path(address); path && std::filesystem::is_regular_file(*path, error)) text = *path;
+  const auto path = full_path(address);
+  if (path && std::filesystem::is_regular_file(*path, error)) text = *path;
   if (text[0] == '/') return file_uri(text);
   const size_t end_of_word = text.find_first_of(":/.");
   const bool has_scheme = end_of_word != text.npos && text[end_of_word] == ':';
@@ -29,9 +30,11 @@ std::string uri_of(std::u16string_view address) {
 
 }  // namespace
 
+// The script's own event comes first. A restricted session opens no links.
 int32_t LinkRecord::notified(const ui::Notice& notice, const Message& m) {
   const int32_t result = CtlData::notified(notice, m);
-  if (notice.code != button_code::clicked || !live || runtime->restrictions) return result;
+  if (notice.code != button_code::clicked || !live) return result;
+  if (runtime->restrictions) return result;
   const std::string uri = uri_of(text(url_field_));
   if (uri.empty()) return result;
   display::Display* const display = ui::desktop().display();

@@ -56,7 +56,8 @@ class InkEditRecord : public InkRecord {
   // Enter and letters are the text's, not the window's.
   int32_t procedure(const Message& m) override {
     const bool is_enter = m.message == WM_KEYDOWN && m.wparam == ui::key_enter;
-    if (m.message == WM_CHAR && m.wparam == ui::key_tab && !ui::desktop().modifiers().control) return 0;
+    const bool is_tab = m.message == WM_CHAR && m.wparam == ui::key_tab;
+    if (is_tab && !ui::desktop().modifiers().control) return 0;
     if (m.message == WM_CHAR || is_enter) return dispatch(m);
     return InkRecord::procedure(m);
   }
@@ -147,7 +148,10 @@ int32_t fnInkEditPosition(ObThis* s, uint32_t) {
 
 // Turns the ink into text now, without waiting for the pen to rest.
 int32_t fnInkEditRecognizeText(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](InkEdit& edit) { return edit.recognize() ? 1 : -1; });
+  return method<int16_t>(s, [](InkEdit& edit) {
+    const bool recognized = edit.recognize();
+    return recognized ? 1 : -1;
+  });
 }
 
 int32_t fnInkEditReplaceText(ObThis* s, uint32_t) {
@@ -182,7 +186,8 @@ int32_t fnInkEditGetModified(ObThis* s, uint32_t) {
 int32_t fnInkEditSetModified(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const bool on = arguments.boolean();
-  if (const auto c = current_record(s); c && !arguments.null) c->was_modified = on;
+  const auto c = current_record(s);
+  if (c && !arguments.null) c->was_modified = on;
   return 1;
 }
 

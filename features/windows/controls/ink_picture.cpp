@@ -36,7 +36,9 @@ class InkPictureRecord : public InkRecord {
 
 void set_picture(CtlData& c, const Field&) {
   const std::u16string name = c.text(f::picturefilename);
-  c.as<InkPad>().set_picture(name.empty() ? nullptr : FN_ResCreateBitmap(c.runtime, name));
+  draw::ImageRef picture;
+  if (!name.empty()) picture = FN_ResCreateBitmap(c.runtime, name);
+  c.as<InkPad>().set_picture(picture);
 }
 
 void set_margins(CtlData& c, const Field&) { c.as<InkPad>().set_margins({c.number(f::marginx), c.number(f::marginy)}); }
@@ -108,7 +110,8 @@ File picture_bytes(InkPad& pad, int16_t format, std::optional<bool> with_ink) {
 // After a failure the old file is as it was.
 int32_t save_file(Text name, const File& bytes) {
   if (bytes.empty() || name.empty()) return -1;
-  return replace_file(native_path(name), {reinterpret_cast<const char*>(bytes.data()), bytes.size()}) ? 1 : -1;
+  const bool saved = replace_file(native_path(name), {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  return saved ? 1 : -1;
 }
 
 // A variable that is null counts as a null argument.

@@ -84,7 +84,8 @@ constexpr Notification notifications[] = {{Calendar::changed, kxm_mcdatechanged}
 template <int32_t Calendar::Style::*member, bool in_lparam = false>
 int32_t set_number(CtlData& c, const Message& m) {
   Calendar::Style style = c.as<Calendar>().style();
-  const int32_t before = std::exchange(style.*member, in_lparam ? m.lparam : int32_t(m.wparam));
+  const int32_t before = style.*member;
+  style.*member = in_lparam ? m.lparam : int32_t(m.wparam);
   c.as<Calendar>().set_style(style);
   return before;
 }
@@ -178,7 +179,8 @@ int32_t fnMCSetBoldDate(ObThis* s, uint32_t count) {
   const Calendar::Day day = call.day();
   const bool known = !call.null;
   const bool on = call.boolean();
-  const uint16_t repeat = call.more() ? call.choice() : 0;
+  uint16_t repeat = 0;
+  if (call.more()) repeat = call.choice();
   if (!call.calendar || !known) return call.result(-1);
   const bool has_repeat = repeat <= ids::monthcalrepeat::yearly;
   call.calendar->set_bold(day, on, Calendar::Repeat(has_repeat ? repeat : 0));
@@ -191,7 +193,8 @@ int32_t fnMCGetDisplayRange(ObThis* s, uint32_t count) {
   RefPackage* const start = call.place();
   RefPackage* const end = call.place();
   const bool whole_weeks = !call.more() || call.choice() != ids::monthcaldisplay::wholemonths;
-  if (!call.calendar || !start || !end) return call.result(-1);
+  if (!call.calendar) return call.result(-1);
+  if (!start || !end) return call.result(-1);
   const Calendar::Days days = call.calendar->shown(whole_weeks);
   ot_assign_ref_date(s, start, date_of(days.first));
   ot_assign_ref_date(s, end, date_of(days.last));
@@ -253,14 +256,16 @@ int32_t fnMCSetSelectedDate(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Calendar::Day day = call.day();
   if (!call.calendar || call.null) return call.fail();
-  return call.result(call.calendar->select({day, day}) ? 0 : refused);
+  const bool selected = call.calendar->select({day, day});
+  return call.result(selected ? 0 : refused);
 }
 
 int32_t fnMCSetSelectedRange(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Calendar::Days days = call.ordered_days();
   if (!call.calendar || call.null) return call.fail();
-  return call.result(call.calendar->select(days) ? 0 : refused);
+  const bool selected = call.calendar->select(days);
+  return call.result(selected ? 0 : refused);
 }
 
 }  // namespace kx

@@ -32,7 +32,8 @@ void show_picture(CtlData& c, bool may_resize) {
   }
   picture.set_image(image);
   picture.set_stretched(!original_size);
-  if (!image || !original_size || !may_resize) return;
+  if (!image || !original_size) return;
+  if (!may_resize) return;
   c.set_bounds({c.bounds().x, c.bounds().y, image->size().width, image->size().height});
   c.store_size();
 }

@@ -27,14 +27,16 @@ void set_picture(CtlData& c, const Field&) {
   loaded = name;
 
   const auto load = c.flag(f::map3dcolors) ? FN_ResCreateBitmap3D : FN_ResCreateBitmap;
-  const draw::ImageRef picture = name.empty() ? nullptr : load(c.runtime, name);
+  draw::ImageRef picture;
+  if (!name.empty()) picture = load(c.runtime, name);
   const bool stock = picture && name.substr(0, name.find_last_not_of(u' ') + 1).ends_with(u'!');
   PictureButton::Fit fit = c.flag(f::originalsize) ? original : stretched;
   if (stock) fit = icon;
   c.as<PictureButton>().set_picture(picture, fit);
 
   const bool resizes = c.assigned && c.assigned != f::enabled;
-  if (!picture || !c.flag(f::originalsize) || !resizes) return;
+  if (!picture || !c.flag(f::originalsize)) return;
+  if (!resizes) return;
   const ui::Rect now = c.bounds();
   const ui::Size size = picture->size();
   c.set_bounds({now.x, now.y, size.width + 2 * PictureButton::margin, size.height + 2 * PictureButton::margin});

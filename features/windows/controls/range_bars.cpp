@@ -173,7 +173,11 @@ enum ProgressMessage : uint32_t { new_range = WM_USER + 1, new_position, offset_
 int32_t work_progress_bar(CtlData& c, const Message& m) {
   ProgressBar& bar = c.as<ProgressBar>();
   const int32_t number = int32_t(m.wparam);
-  if (m.message == new_step) return std::exchange(bar.step, number);
+  if (m.message == new_step) {
+    const int32_t step = bar.step;
+    bar.step = number;
+    return step;
+  }
   if (m.message == new_range) {
     const int32_t range = pack_words(bar.least(), bar.most());
     bar.set_range(uint16_t(m.lparam), uint16_t(m.lparam >> 16));

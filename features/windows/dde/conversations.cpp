@@ -116,7 +116,9 @@ void Conversations::count_listeners() {
   const bool has_partners = !all.empty() && !stand_ins_.empty();
   const bool now = (has_partners || !services.empty()) && bus::available();
   if (!s_->app_info) return;
-  s_->app_info->listeners += now - listening_;
+  if (now == listening_) return;
+  if (now) ++s_->app_info->listeners;
+  else --s_->app_info->listeners;
   listening_ = now;
 }
 
@@ -175,7 +177,8 @@ bool Conversations::answers_wait(uint32_t window, uint32_t partner, Kind kind, c
   for (Wait* wait : waits_) {
     if (wait->window != window || wait->partner != partner || wait->answer) continue;
     if (kind == WM_DDE_TERMINATE) {
-      if (ends_role(packet, wait->as_server)) wait->answer = packet.flags & Packet::lost ? none : ended;
+      const bool is_lost = packet.flags & Packet::lost;
+      if (ends_role(packet, wait->as_server)) wait->answer = is_lost ? none : ended;
       continue;
     }
     if (packet.serial != wait->serial) continue;
@@ -203,7 +206,8 @@ bool Conversations::is_served(uint32_t window, uint32_t partner, Kind kind, cons
   if (kind == WM_DDE_DATA) return !(packet.flags & Packet::response);  // else it has come too late
   if (kind == WM_DDE_EXECUTE) return conversation || packet.peer.empty();
   const auto service = services.find(window);
-  if (!conversation || service == services.end() || service->second.names != conversation->names) return false;
+  if (!conversation || service == services.end()) return false;
+  if (service->second.names != conversation->names) return false;
   const std::vector<std::u16string>& items = service->second.items;
   if (!items.empty() && !names_item(items, packet.item)) return false;
   return kind == WM_DDE_UNADVISE || packet.format == CF_TEXT || packet.format == CF_UNICODETEXT;

@@ -125,6 +125,7 @@ struct Initiation {
   std::promise<std::optional<Address>> server;
 };
 
+// The program that waits gets the address of the server, or none when nobody has answered.
 int take_answer(sd_bus_message* answer, void* asked, sd_bus_error*) {
   const std::unique_ptr<Initiation> initiation(static_cast<Initiation*>(asked));
   const char* const sender = sd_bus_message_get_sender(answer);
@@ -152,6 +153,7 @@ void offer(const Names& names, uint32_t window) {
   if (on_bus()) bus::run([&](sd_bus* bus) { sd_bus_request_name(bus, bus_name(names).c_str(), SD_BUS_NAME_QUEUE); });
 }
 
+// The name on the bus belongs to all windows of this process that serve it; the last one gives it back.
 void withdraw(uint32_t window) {
   const std::lock_guard lock(exchange().mutex);
   auto& servers = exchange().servers;

@@ -1,4 +1,6 @@
 // The functions of scripts. Each is a global one, which speaks for the window of the running event, and one of windows.
+#include <algorithm>
+
 #include "features/windows/dde/dde.h"
 #include "runtime/events/app_info.h"
 #include "runtime/h/error.h"
@@ -19,7 +21,7 @@ constexpr int16_t no_window = -10;
 class Call : public Arguments {
  public:
   Call(ObThis* s, uint32_t count, bool of_window) : Arguments(s, count), s(s), talk(Conversations::of(s)) {
-    window = of_window ? window_of(ot_get_curr_obinst_expr(s)) : 0;
+    if (of_window) window = window_of(ot_get_curr_obinst_expr(s));
     if (!window && s->app_info) window = s->app_info->currentWindow;
   }
   Names names() {
@@ -44,14 +46,15 @@ class Call : public Arguments {
 
   ObThis* const s;
   Conversations& talk;
-  uint32_t window;
+  uint32_t window = 0;
 };
 
 // The format that is offered first: Unicode, unless the environment asks for the older one.
 Format first_format() {
   const char* const wish = std::getenv("KX_DDE_ANSI");
   const std::u16string word = to_lower(to_utf16(wish ? wish : ""));
-  const bool ansi = word == u"t" || word == u"true" || word == u"y" || word == u"yes";
+  constexpr std::u16string_view agreement[] = {u"t", u"true", u"y", u"yes"};
+  const bool ansi = std::ranges::count(agreement, word) > 0;
   return ansi ? CF_TEXT : CF_UNICODETEXT;
 }
 
@@ -164,6 +167,7 @@ int32_t start_hot_link(Call call) {
   if (known) partner = known->partner;
   else partner = call.talk.initiate(call.window, names, existed);
   if (!partner) return call.result(no_partner);
+
   Packet packet = packet_of(item);
   const int code = exchange_with(call, partner, WM_DDE_ADVISE, packet);
   // While the answer was waited for, the conversation may have ended.
@@ -250,14 +254,16 @@ int32_t set_data(Call call) {
   Packet packet = packet_of({}, call.text());
   if (!call.more()) {
     const Conversations::Current* now = call.talk.current;
-    if (call.null || !now || now->kind == WM_DDE_EXECUTE) return call.result(-1);
+    if (call.null || !now) return call.result(-1);
+    if (now->kind == WM_DDE_EXECUTE) return call.result(-1);
     packet.item = now->packet.item;
     if (now->kind == WM_DDE_REQUEST) {
       packet.format = now->packet.format;
       packet.flags = Packet::response;
       packet.serial = now->packet.serial;
     }
-    return call.result(call.talk.post(now->window, now->partner, WM_DDE_DATA, packet) ? 1 : -1);
+    const bool sent = call.talk.post(now->window, now->partner, WM_DDE_DATA, packet);
+    return call.result(sent ? 1 : -1);
   }
   const Names names = call.names();
   packet.item = call.text();
@@ -289,6 +295,7 @@ int32_t get_value(Call call, bool command) {
   return tell(call, {now->packet.value});
 }
 
+// From whom the current command or data comes. Empty when something else is being handled.
 int32_t get_origin(Call call, bool command) {
   const Conversations::Current* now = call.talk.current;
   if (!now) return tell(call, {});

@@ -77,7 +77,8 @@ int32_t DropDownRecord::key(const Message& m) {
   const bool with_alt = m.message == WM_SYSKEYDOWN;
   const bool edits = field().editable();
   const bool was_open = field().is_open();
-  if (edits && !with_alt && m.wparam == ui::key_enter) tell_if_modified();
+  const bool is_enter = m.wparam == ui::key_enter && !with_alt;
+  if (edits && is_enter) tell_if_modified();
 
   // Up and down walk through the list; in a field that is typed into only Alt does, which opens it.
   const bool is_vertical = m.wparam == ui::key_up || m.wparam == ui::key_down;

@@ -130,11 +130,13 @@ int32_t fnLISTSelectItem(ObThis* s, uint32_t count) {
     return method<int16_t>(s, [](ListBox& list, Text text, int16_t after) {
       const int32_t index = list.find(text, after - 1);
       if (index < 0) return 0;
-      return list.set_current(index) ? index + 1 : 0;
+      const bool selected = list.set_current(index);
+      return selected ? index + 1 : 0;
     });
   return method<int16_t>(s, [](ListRecord& c, int16_t index) {
     if (c.flag(f::multiselect)) return -1;
-    return c.list().set_current(index - 1) ? int32_t(index) : 0;
+    const bool selected = c.list().set_current(index - 1);
+    return selected ? int32_t(index) : 0;
   });
 }
 

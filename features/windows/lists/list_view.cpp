@@ -103,7 +103,8 @@ namespace {
 class FirstSorted final : public ListViewRecord {
   void trigger_on_controls(SystemEvent event) override {
     const Ref<CtlData> keep = self();
-    if (event == kxm_constructor && live && sort_type(*this) == SortType::by_script) sort(SortType::by_script, 0);
+    const bool begins = event == kxm_constructor && live;
+    if (begins && sort_type(*this) == SortType::by_script) sort(SortType::by_script, 0);
     ListViewRecord::trigger_on_controls(event);
   }
 };

@@ -35,7 +35,11 @@ bool NamedPictures::remove(int32_t number) {
   return true;
 }
 
-bool NamedPictures::clear() { return !std::exchange(list_.pictures, {}).empty(); }
+bool NamedPictures::clear() {
+  const bool had_some = !list_.pictures.empty();
+  list_.pictures.clear();
+  return had_some;
+}
 
 // ---- Records
 
@@ -48,6 +52,7 @@ std::vector<std::u16string> first_items(const CtlData& c, uint16_t field) {
 // Whether the control itself is being dragged at the moment.
 bool is_dragged(const CtlData& c) { return c.live && Windows::of(c.runtime).dragSource.lock().get() == &c; }
 
+// The items that the script's field has from the beginning, with their pictures if the list shows any.
 void ListRecord::fill(uint16_t items, uint16_t picture_numbers) {
   const std::vector<std::u16string> all = first_items(*this, items);
   std::vector<int32_t> shown;

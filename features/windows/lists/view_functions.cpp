@@ -72,7 +72,8 @@ int32_t insert(ListViewRecord& c, int32_t index, const OBDATA& given, std::optio
 int32_t get_item(ObThis* s, const ListView& view, int32_t index, int32_t column, RefPackage* into) {
   const OBDATA* const place = into ? ot_ref_place(s, *into) : nullptr;
   if (!view.has(index) || column < 0) return -1;
-  if (!place || !place->is_object() || !place->object) return -1;
+  if (!place || !place->is_object()) return -1;
+  if (!place->object) return -1;
   FN_ListViewItemToObject(s, view, index, column, place->object);
   return 1;
 }

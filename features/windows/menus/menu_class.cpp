@@ -105,7 +105,8 @@ int32_t fnPopMenu(ObThis* s, uint32_t) {
   const int16_t x = arguments.integer();
   const int16_t y = arguments.integer();
   if (arguments.null) return arguments.answer(node_integer(-1));
-  if (const ScriptArray* items = ob_get_array_field(object, f::item); !items || !items->count) {
+  const ScriptArray* const items = ob_get_array_field(object, f::item);
+  if (!items || !items->count) {
     rt_error(s, err_null_object);
     return 0;
   }
@@ -125,10 +126,12 @@ int32_t fnChangeMenu(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const Ref<WindowRecord> w = FN_GetScriptWindow(ot_get_curr_obinst_expr(s));
   RefPackage* const variable = arguments.variable();
-  const int16_t position = arguments.more() ? arguments.integer() : 0;
+  int16_t position = 0;
+  if (arguments.more()) position = arguments.integer();
   const bool built_in = !variable || variable->type == ids::type::menu || variable->type == ids::type::menucascade;
   const bool may_change = w && can_carry_menu(*w) && !MenuRegistry::of(s).popup_opening;
-  if (arguments.null || built_in || !may_change) return arguments.answer(node_integer(-1));
+  if (arguments.null || built_in) return arguments.answer(node_integer(-1));
+  if (!may_change) return arguments.answer(node_integer(-1));
   OB_OBJECT_BASE* const menu = ot_create_obinst_at_lval(s, variable);
   if (!menu) return 0;
   FN_WindowChangeMenu(*w, menu, position - 1);

@@ -42,12 +42,14 @@ class PopupOpening {
 int32_t run_item_event(WindowRecord& w, const Ref<MenuItemData>& item, const Message& m) {
   const std::u16string help = item ? item->string(f::microhelp) : u"";
   if (m.message == WM_MENUSELECT) FN_SetMicroHelp(w, help);
-  if (!item || !item->obj() || item->parent.expired()) return 0;
+  if (!item || !item->obj()) return 0;
+  if (item->parent.expired()) return 0;
   const PopupOpening opening(MenuRegistry::of(w.runtime), m.message == WM_INITMENUPOPUP);
   const uint16_t slot = m.message == WM_MENUSELECT ? f::event::selected : f::event::clicked;
   if (w.live) FN_TriggerVtableEvent(w.runtime, item->obj(), slot);
   // A button of a toolbar has left its help standing. What the script has put there stays.
-  if (m.message == WM_COMMAND && !help.empty() && help.starts_with(FN_GetMicroHelp(w))) FN_SetMicroHelp(w, {});
+  if (m.message != WM_COMMAND || help.empty()) return 1;
+  if (help.starts_with(FN_GetMicroHelp(w))) FN_SetMicroHelp(w, {});
   return 1;
 }
 
@@ -57,14 +59,16 @@ int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
   const Ref<const Guest> guest = w.guest;
   const auto command = uint16_t(m.wparam);
   const bool is_of_guest = command >= Guest::first_command && command < MenuRegistry::first_command;
-  if (guest && m.message == WM_COMMAND && is_of_guest) {
+  const bool is_choice = m.message == WM_COMMAND && is_of_guest;
+  if (guest && is_choice) {
     guest->chosen(command);
     return 1;
   }
   const Ref<MenuItemData> item = item_meant(MenuRegistry::of(w.runtime), m);
   // The active sheet comes first, since the bar shows its menu.
   const Ref<WindowRecord> sheet = active_sheet(w);
-  int32_t answer = sheet ? sheet->widget->send(m.message, m.wparam, m.lparam, m.attachment) : 0;
+  int32_t answer = 0;
+  if (sheet) answer = sheet->widget->send(m.message, m.wparam, m.lparam, m.attachment);
   if (!answer) answer = run_item_event(w, item, m);
   if (!answer && m.message == WM_COMMAND) answer = activate_listed_sheet(w, uint16_t(m.wparam));
   if (item && m.message == WM_INITMENUPOPUP && w.kind != WindowKind::sheet) list_sheets(w, *item);
@@ -74,7 +78,8 @@ int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
 bool FN_MenuHelp(WindowRecord& w, const Message& m) {
   const Ref<MenuItemData> item = m.attachment ? item_meant(MenuRegistry::of(w.runtime), m) : nullptr;
   const Message question{.window = m.window, .message = m.message, .lparam = m.lparam};
-  return item && item->obj() && FN_TriggerTokenEvent(w.runtime, item->obj(), kxm_help, question);
+  if (!item || !item->obj()) return false;
+  return FN_TriggerTokenEvent(w.runtime, item->obj(), kxm_help, question).has_value();
 }
 
 bool FN_MenuShortcut(WindowRecord& w, const Message& m) {

@@ -77,7 +77,8 @@ void MenuItemData::read_state() {
 void MenuItemData::read_picture(ObThis* s) {
   const std::u16string name = string(f::toolbaritemname);
   const bool has_picture = !name.empty() && name != u"NotFound!";
-  picture = has_picture ? FN_ResCreateBitmap3D(s, name) : nullptr;
+  if (has_picture) picture = FN_ResCreateBitmap3D(s, name);
+  else picture = nullptr;
 }
 
 // ---- Building

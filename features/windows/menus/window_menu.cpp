@@ -97,6 +97,7 @@ Ref<ui::MenuItem> merged_menu(const MenuItemData* own, const Guest& guest) {
 
 }  // namespace
 
+// The frame shows the menu of its active sheet, or its own, with the titles of an embedded document merged into it.
 void FN_MenuShowCurrent(WindowRecord& any) {
   const Ref<WindowRecord> w = frame_of(any);
   if (w->widget->ending()) return;
@@ -112,6 +113,7 @@ void FN_MenuShowCurrent(WindowRecord& any) {
     bar->set_right_to_left(source->widget->right_to_left());
     bar->set_menu(menu);
   }
+
   const bool has_bar = w->frame().menu_bar() != nullptr;
   const bool needs_bar = menu != nullptr;
   if (needs_bar != has_bar && !w->widget->ending()) {
@@ -174,7 +176,8 @@ void FN_WindowChangeMenu(WindowRecord& w, OB_OBJECT_BASE* menu, std::optional<in
 void FN_FieldSetMenuName(CtlData& c, const Field&) {
   auto& w = static_cast<WindowRecord&>(c);
   const bool has_sheets_around = w.kind == WindowKind::frame || w.kind == WindowKind::sheet;
-  if (!w.menu || names_a_menu(w) || has_sheets_around) return FN_FieldNotSupported(w.runtime, w.obj(), f::menuname);
+  const bool can_lose_menu = w.menu && !has_sheets_around;
+  if (names_a_menu(w) || !can_lose_menu) return FN_FieldNotSupported(w.runtime, w.obj(), f::menuname);
   w.store_text(f::menuname, u"");
   const Ref<MenuItemData> menu = std::exchange(w.menu, nullptr);
   FN_MenuShowCurrent(w);

@@ -51,7 +51,8 @@ void make_set(WindowRecord& frame) {
   set->reserve.bottom = frame.bottom_reserve;
   set->room_changed = [weak = std::weak_ptr(frame.self())] {
     const Ref<WindowRecord> w = weak.lock();
-    if (!w || !w->opened || !w->tools) return;
+    if (!w || !w->opened) return;
+    if (!w->tools) return;
     if (!w->tools->moves_client) w->trigger(kxm_size, Message{});  // its script places the client
   };
   OB_OBJECT_BASE* const application = frame.runtime->app_info->applicationObject.object;
@@ -127,7 +128,8 @@ void FN_ToolBarReportMoved(WindowRecord& frame, const ToolGroup& moved) {
   if (!frame.tools) return;
   for (const Ref<ToolGroup>& group : frame.tools->groups()) {
     const Ref<CtlData> owner = FN_GetWindowRecord(group->owner);
-    if (group->place != moved.place || group->slot != 0 || !owner) continue;
+    if (group->place != moved.place || group->slot != 0) continue;
+    if (!owner) continue;
     const ui::Rect floating = in_units(place.floating);
     owner->store_number(f::toolbarx, floating.x);
     owner->store_number(f::toolbary, floating.y);
@@ -150,8 +152,8 @@ bool FN_ToolBarFrameCommand(WindowRecord& w, const Message& m) {
   OB_OBJECT_BASE* const application = w.runtime->app_info->applicationObject.object;
   if (notice == BarNotice::text_mode && application) ob_set_field(application, app::toolbartext, node_boolean(value));
   if (notice == BarNotice::tips_mode && application) ob_set_field(application, app::toolbartips, node_boolean(value));
-  if (const Ref<ToolGroup> group = w.tools->group(value); group && notice <= BarNotice::floating)
-    FN_ToolBarReportMoved(w, *group);
+  const Ref<ToolGroup> group = w.tools->group(value);
+  if (group && notice <= BarNotice::floating) FN_ToolBarReportMoved(w, *group);
   return true;
 }
 

@@ -98,7 +98,8 @@ class Bars {
     item->text = host_text(wanted.text);
     item->space = wanted.space;
     item->picture = missing_tool_picture(window_->runtime);
-    item->widget = wanted.kind == FN_TOOL_TEXT ? make_edit(wanted) : make_list(wanted);
+    if (wanted.kind == FN_TOOL_TEXT) item->widget = make_edit(wanted);
+    else item->widget = make_list(wanted);
     return item;
   }
 
@@ -168,8 +169,10 @@ using namespace kx;
 int FN_ToolItemAddBitmap(uint32_t window, int bar, const FNToolItem* wanted) {
   const Bars bars(window);
   if (!bars) return 0;
-  const Ref<ToolGroup> group = wanted ? bars.make_group(bar) : nullptr;
-  const Ref<ToolItem> item = group ? bars.make(*group, *wanted) : nullptr;
+  Ref<ToolGroup> group;
+  Ref<ToolItem> item;
+  if (wanted) group = bars.make_group(bar);
+  if (group) item = bars.make(*group, *wanted);
   if (item) {
     group->items.push_back(item);
     const Ref<ToolItem> offering = item->offered_by.lock();
@@ -182,8 +185,10 @@ int FN_ToolItemAddBitmap(uint32_t window, int bar, const FNToolItem* wanted) {
 int FN_ToolItemAddControl(uint32_t window, int bar, const FNToolControl* wanted) {
   const Bars bars(window);
   if (!bars) return 0;
-  const Ref<ToolGroup> group = wanted ? bars.make_group(bar) : nullptr;
-  const Ref<ToolItem> item = group ? bars.make(*wanted) : nullptr;
+  Ref<ToolGroup> group;
+  Ref<ToolItem> item;
+  if (wanted) group = bars.make_group(bar);
+  if (group) item = bars.make(*wanted);
   if (item) group->items.push_back(item);
   bars.arrange();
   return item != nullptr;
@@ -206,8 +211,10 @@ int FN_ToolItemReplace(uint32_t window, uint16_t command, const FNToolItem* want
   // All new items are made first, so that either all are replaced or none.
   std::vector<Ref<ToolItem>> made;
   for (const Bars::Found& old : all) {
-    made.push_back(wanted ? bars.make(*old.group, *wanted) : nullptr);
-    if (!made.back() || made.back()->offered_by.lock() == old.item) return 0;
+    if (!wanted) return 0;
+    const Ref<ToolItem> item = bars.make(*old.group, *wanted);
+    made.push_back(item);
+    if (!item || item->offered_by.lock() == old.item) return 0;
   }
 
   for (size_t i = 0; i < all.size(); ++i) {

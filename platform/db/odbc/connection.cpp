@@ -27,7 +27,11 @@ bool ends_transaction(std::u16string_view text) {
   Tokens tokens(text);
   Token token;
   tokens.next(token);
-  while (tokens.next(token) && (token.is(u"work") || token.is(u"transaction") || token.is(u";"))) {}
+  // Nothing else may follow but words that say the same once more.
+  while (tokens.next(token)) {
+    const bool is_filler = token.is(u"work") || token.is(u"transaction") || token.is(u";");
+    if (!is_filler) break;
+  }
   return token.text.empty();
 }
 
@@ -199,7 +203,8 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
   };
   const bool open = begun_ || (in_transaction_ && manual_) || manners_.hides_begin;
   bool undone = how == SQL_ROLLBACK || link_broken_;  // what was written since the last commit is gone
-  if (link_broken_) {                                 // and the server has undone the work
+  if (link_broken_) {
+    // The server has undone the work.
     if (how == SQL_COMMIT) fail(code_refused, not_committed_message);
     else fail(code_closed, broken_message);
   } else if (!open) {

@@ -74,7 +74,8 @@ bool prepare_output(Slot& slot, const Argument& argument, int mode, size_t longe
   Value value = argument.value;
   if (mode == SQL_PARAM_OUTPUT || is_null(value)) return true;
   std::u16string buffer;
-  if (!convert(value, slot.kind == SQL_C_WCHAR ? Type::text : argument.type, buffer)) return false;
+  const Type type = slot.kind == SQL_C_WCHAR ? Type::text : argument.type;
+  if (!convert(value, type, buffer)) return false;
   slot.length = 0;
   if (auto* number = std::get_if<int64_t>(&value)) slot.whole = *number;
   if (auto* number = std::get_if<double>(&value)) slot.real = *number;
@@ -111,7 +112,9 @@ SQLSMALLINT narrowest(const Slot& slot) {
 
 // "{call NAME(?, ?)}", the driver's own form for every server.
 std::u16string OdbcConnection::call_text(std::u16string_view name, std::u16string_view arguments, bool gives_value) {
-  return std::u16string(gives_value ? u"{? = call " : u"{call ").append(name).append(u"(").append(arguments) + u")}";
+  std::u16string text = gives_value ? u"{? = call " : u"{call ";
+  text.append(name).append(u"(").append(arguments).append(u")}");
+  return text;
 }
 
 // Asked once for each name, since the catalog is slow.
@@ -148,7 +151,10 @@ const Outcome& OdbcConnection::execute_procedure(std::u16string_view text, std::
   if (token.is(u"execute") || token.is(u"exec")) tokens.next(token);
   const size_t start = token.at;
   size_t end = start + token.text.size();
-  while (tokens.next(token) && token.is(u".") && tokens.next(token)) end = token.at + token.text.size();
+  while (tokens.next(token) && token.is(u".")) {
+    if (!tokens.next(token)) break;
+    end = token.at + token.text.size();
+  }
   const std::u16string_view name = text.substr(start, end - start);
   std::u16string_view arguments = text.substr(std::min(token.at, text.size()));
   const size_t open = token.at;
@@ -170,7 +176,8 @@ bool OdbcConnection::bind_argument(const OdbcPrepared& prepared, size_t number, 
     to = set_parameter(slot, argument.value);
     room = std::max<SQLLEN>(slot.length, 0);
   } else {
-    const size_t longest = given.items || given.type == Type::blob ? longest_data : longest_text;
+    const bool is_data = given.items || given.type == Type::blob;
+    const size_t longest = is_data ? longest_data : longest_text;
     if (!prepare_output(slot, argument, mode, longest)) return false;
     to = {sql_type(slot), longest, 0, slot.place()};
     room = slot.room();

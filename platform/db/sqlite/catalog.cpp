@@ -3,6 +3,7 @@
 
 namespace kx::db {
 
+// A statement that is used again keeps its description until the database has changed and compiled it anew.
 void SqliteConnection::describe_columns(Prepared& prepared) {
   sqlite3_stmt* handle = prepared.handle.get();
   const int version = sqlite3_stmt_status(handle, SQLITE_STMTSTATUS_REPREPARE, 0);
@@ -15,6 +16,7 @@ void SqliteConnection::describe_columns(Prepared& prepared) {
       column.name = text16(sqlite3_column_name16(handle, i));
       column.table = text16(sqlite3_column_table_name16(handle, i));
       column.origin = text16(sqlite3_column_origin_name16(handle, i));
+      // Only columns of tables are declared. Calculated ones may always be null.
       int not_null = 0;
       if (!column.table.empty()) {
         sqlite3_table_column_metadata(database_, sqlite3_column_database_name(handle, i),

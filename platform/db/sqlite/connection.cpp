@@ -406,7 +406,8 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
     // Rows that nobody wants aren't read to their end, unless a change gives them: that can still fail.
     int code = sqlite3_step(handle);
     while (code == SQLITE_ROW && !prepared->reads) code = sqlite3_step(handle);
-    if (code == SQLITE_DONE || code == SQLITE_ROW) succeed(prepared->counts ? sqlite3_changes64(database_) : 0);
+    const bool is_done = code == SQLITE_DONE || code == SQLITE_ROW;
+    if (is_done) succeed(prepared->counts ? sqlite3_changes64(database_) : 0);
     else fail_here();
     release(std::move(prepared));
   }

@@ -33,7 +33,8 @@ bool is_like(View text, View pattern, View escape) {
     }
     const bool is_any = !is_escaped && pattern.starts_with(u'_');
     const bool both_go_on = !text.empty() && !pattern.empty();
-    if (both_go_on && (is_any || to_lower(text[0]) == to_lower(pattern[0]))) {
+    const bool fits = both_go_on && (is_any || to_lower(text[0]) == to_lower(pattern[0]));
+    if (fits) {
       text.remove_prefix(is_any ? length_of_character(text) : 1);
       pattern.remove_prefix(1);
       continue;

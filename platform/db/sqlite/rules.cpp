@@ -103,11 +103,14 @@ void take_declaration(std::u16string_view declared, Column& column) {
   column.type = type_of_declaration(declared);
   column.type_id = int32_t(column.type);
   if (group_of(column.type) == Group::moment) column.scale = 6;  // whatever is declared: all of a text is kept
+
+  // What stands between the brackets.
   Tokens tokens(declared);
   Token token;
   while (tokens.next(token) && !token.is(u"(")) {}
   if (tokens.next(token)) column.length = int32_t(parse_longlong(token.text));
-  if (tokens.next(token) && token.is(u",") && tokens.next(token)) column.scale = int32_t(parse_longlong(token.text));
+  if (!tokens.next(token) || !token.is(u",")) return;
+  if (tokens.next(token)) column.scale = int32_t(parse_longlong(token.text));
 }
 
 // The wanted schema goes before the main one, and that before temporary tables.

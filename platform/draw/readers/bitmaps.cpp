@@ -6,6 +6,12 @@
 namespace kx::draw {
 namespace {
 
+// DibFormat::compression: how the pixels are stored.
+constexpr uint32_t plain_pixels = 0;
+constexpr uint32_t runs_of_8_bits = 1;
+constexpr uint32_t runs_of_4_bits = 2;
+constexpr uint32_t masked_pixels = 3;  // the header says which bits are red, green, blue and alpha
+
 // The part of a pixel under the mask, as a number up to 255.
 uint8_t channel(uint32_t value, uint32_t mask) {
   if (!mask) return 0;
@@ -23,9 +29,9 @@ uint32_t index_at(Bytes row, int32_t x, int bits) {
 void read_rows(const DibFormat& format, Input& in, Bitmap& bitmap) {
   auto [width, height] = format.size;
   const uint32_t* masks = format.masks;
-  const auto color_of = [&](uint32_t v) -> Color {
-    const uint8_t alpha = masks[3] ? channel(v, masks[3]) : uint8_t(255);
-    return {channel(v, masks[0]), channel(v, masks[1]), channel(v, masks[2]), alpha};
+  const auto color_of = [&](uint32_t pixel) -> Color {
+    const uint8_t alpha = masks[3] ? channel(pixel, masks[3]) : uint8_t(255);
+    return {channel(pixel, masks[0]), channel(pixel, masks[1]), channel(pixel, masks[2]), alpha};
   };
   for (int32_t line = 0; line < height; ++line) {
     Bytes row = in.take(format.stride(format.bits));
@@ -36,9 +42,9 @@ void read_rows(const DibFormat& format, Input& in, Bitmap& bitmap) {
     }
     Input values(row);
     for (int32_t x = 0; x < width; ++x) {
-      const uint32_t v = values.number(format.bits / 8);
-      if (format.bits == 24) to[x] = opaque | v;
-      else to[x] = premultiplied(color_of(v));
+      const uint32_t pixel = values.number(format.bits / 8);
+      if (format.bits == 24) to[x] = opaque | pixel;
+      else to[x] = premultiplied(color_of(pixel));
     }
   }
 }
@@ -58,16 +64,17 @@ void read_runs(const DibFormat& format, Input& in, Bitmap& bitmap) {
     uint8_t count = in.u8();
     Bytes value = in.take(1);
     if (count) {
+      // With 4 bits, a run has two colours that take turns.
       for (int i = 0; i < count; ++i) put(index_at(value, format.bits == 4 ? i % 2 : 0, format.bits));
-    } else if (value[0] == 0) {
+    } else if (value[0] == 0) {  // the end of a line
       x = 0;
       ++line;
-    } else if (value[0] == 1) {
+    } else if (value[0] == 1) {  // the end of the picture
       return;
-    } else if (value[0] == 2) {
+    } else if (value[0] == 2) {  // a step to the right and to the next lines
       x = std::min(width, x + in.u8());
       line += in.u8();
-    } else {
+    } else {  // so many pixels follow one by one
       Bytes plain = in.take((size_t(value[0]) * format.bits + 15) / 16 * 2);
       for (int i = 0; i < value[0]; ++i) put(index_at(plain, i, format.bits));
     }
@@ -137,7 +144,7 @@ DibFormat::DibFormat(Input& in) {
     header.take(4);
   }
 
-  if (compression == 3) {
+  if (compression == masked_pixels) {
     Input& from = length >= 52 ? header : in;
     const int count = length >= 56 ? 4 : 3;
     for (int i = 0; i < count; ++i) masks[i] = from.u32();
@@ -158,12 +165,13 @@ DibFormat::DibFormat(Input& in) {
 
 // Each way of storing pixels goes only with some numbers of bits.
 void DibFormat::read_pixels(Input& in, Bitmap& bitmap) const {
-  const bool is_runs = (compression == 1 && bits == 8) || (compression == 2 && bits == 4);
-  if (is_runs) return read_runs(*this, in, bitmap);
+  const bool has_long_runs = compression == runs_of_8_bits && bits == 8;
+  const bool has_short_runs = compression == runs_of_4_bits && bits == 4;
+  if (has_long_runs || has_short_runs) return read_runs(*this, in, bitmap);
   const bool has_masks = bits == 16 || bits == 32;
   const bool is_indexed = bits == 1 || bits == 4 || bits == 8;
-  const bool is_plain = compression == 0 && (has_masks || is_indexed || bits == 24);
-  const bool is_masked = compression == 3 && has_masks;
+  const bool is_plain = compression == plain_pixels && (has_masks || is_indexed || bits == 24);
+  const bool is_masked = compression == masked_pixels && has_masks;
   if (!is_plain && !is_masked) throw Damaged();
   read_rows(*this, in, bitmap);
 }

@@ -60,7 +60,8 @@ Bitmap read_with_pixbuf(Bytes file, const char* format, Budget& budget) {
   g_signal_connect(loader.get(), "size-prepared", G_CALLBACK(check_size), &budget);
   bool written = gdk_pixbuf_loader_write(loader.get(), file.data(), file.size(), nullptr);
   bool closed = gdk_pixbuf_loader_close(loader.get(), nullptr);
-  GdkPixbuf* picture = written && closed ? gdk_pixbuf_loader_get_pixbuf(loader.get()) : nullptr;
+  if (!written || !closed) throw Damaged();
+  GdkPixbuf* picture = gdk_pixbuf_loader_get_pixbuf(loader.get());
   if (!picture) throw Damaged();
   budget.pay(size_of(picture));
   Owned<GdkPixbuf> upright(gdk_pixbuf_apply_embedded_orientation(picture));

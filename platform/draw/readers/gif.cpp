@@ -155,6 +155,7 @@ struct GifReader {
 
 }  // namespace
 
+// A clip's frames are drawn onto one screen, each over those before.
 ImageRef read_gif(Bytes file, Budget& budget) {
   GifReader reader{Input(file), budget};
   Input& in = reader.in;

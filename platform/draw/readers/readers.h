@@ -46,8 +46,9 @@ class Budget {
  public:
   explicit Budget(int64_t pixels) : left_(pixels) {}
   bool allows(Size s) const {
-    const bool is_possible = s.width > 0 && s.height > 0 && s.width <= 32767 && s.height <= 32767;
-    return is_possible && cost(s) <= left_;
+    if (s.width <= 0 || s.height <= 0) return false;
+    if (s.width > 32767 || s.height > 32767) return false;
+    return cost(s) <= left_;
   }
   void pay(Size size) {
     if (!allows(size)) throw Damaged();

@@ -5,7 +5,7 @@
 
 namespace kx::ui {
 
-// The windows of the groups are still there, and must not be called any more.
+// The frame is going: nobody is told of the room that the bars leave, and its client is not placed any more.
 void ToolSet::close() {
   room_changed = nullptr;
   client_.reset();

@@ -1,6 +1,4 @@
 // Damage, paint messages, the caret, and painting the tree into the surface of its top-level window.
-#include <ranges>
-
 #include "platform/toolkit/core/inside.h"
 
 namespace kx::ui {
@@ -199,22 +197,28 @@ void Widget::paint_frame(Canvas& canvas) {
 }
 
 // The background, the backdrops, the other children from the bottom to the top, and the caret. What lies behind a child
-// that covers the whole area isn't painted.
+// that covers the whole area isn't painted. Extensions and components paint some widgets, and may give them children
+// meanwhile, so nothing here holds on to the list: the loops go by number.
 void Inside::paint_client(Widget& w, Canvas& canvas) {
   const Rect area = canvas.clip();
   const std::vector<Ref<Widget>>& children = w.children_;
   const auto cover = std::ranges::find_if(children, [&](const Ref<Widget>& child) { return hides(*child, area); });
-  auto lowest = children.end();  // behind the last that is painted
+  size_t painted = 0;  // so many children, from the top on
   if (cover != children.end()) {
-    lowest = std::next(cover);
+    painted = size_t(cover - children.begin()) + 1;
   } else {
     if (w.opaque) canvas.fill(area, w.back_color());
     w.paint(canvas);
-    for (const Ref<Widget>& child : std::views::reverse(children))
-      if (child->backdrop) render_child(*child, canvas);
+    for (size_t i = children.size(); i > 0; --i) {
+      Widget& child = *children[i - 1];
+      if (child.backdrop) render_child(child, canvas);
+    }
+    painted = children.size();
   }
-  for (const Ref<Widget>& child : std::views::reverse(std::ranges::subrange(children.begin(), lowest)))
-    if (!child->backdrop && !child->outside_client) render_child(*child, canvas);
+  for (size_t i = painted; i > 0; --i) {
+    Widget& child = *children[i - 1];
+    if (!child.backdrop && !child.outside_client) render_child(child, canvas);
+  }
   w.paint_over(canvas);
   const bool has_caret = w.extras_ && w.extras_->caret;
   if (has_caret && state().caret_lit && w.focused()) canvas.fill(*w.extras_->caret, w.text_color());
@@ -231,8 +235,10 @@ void Widget::render(Canvas& canvas) {
     const Canvas::Within within(canvas, inner);
     Inside::paint_client(*this, canvas);
   }
-  for (const Ref<Widget>& child : std::views::reverse(children_))
-    if (child->outside_client) render_child(*child, canvas, inner.origin());
+  for (size_t i = children_.size(); i > 0; --i) {
+    Widget& child = *children_[i - 1];
+    if (child.outside_client) render_child(child, canvas, inner.origin());
+  }
 }
 
 // A window of another size or scale is painted afresh, else only where it is damaged.

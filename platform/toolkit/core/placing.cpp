@@ -90,7 +90,7 @@ void Inside::place(Widget& w, Rect bounds, bool new_state) {
     w.send(WM_WINDOWPOSCHANGING, 0, 0, area);
   }
 
-  // What it has covered is painted anew, and so is the widget itself.
+  // What the widget has covered is painted anew, and so is the widget itself.
   if (w.parent_) damage(w, {0, 0, w.bounds_.width, w.bounds_.height});
   const Rect old = std::exchange(w.bounds_, bounds);
   const bool sized = old.size() != bounds.size() || new_state;

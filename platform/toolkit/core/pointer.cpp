@@ -148,7 +148,7 @@ void hover(Widget& w, Hit hit) {
   if (auto* window = dynamic_cast<Window*>(&w)) window->hover(hit);
 }
 
-// The message by which a widget hears of it in its client area. Nothing: a button that we don't know.
+// The number of the message for a movement or a button in the client area. Nothing: a button that we don't know.
 std::optional<uint32_t> mouse_message_number(const Event& event, const Widget& target) {
   if (event.kind == Event::pointer_move) return WM_MOUSEMOVE;
   const Mouse::Button button = button_of(event.code);

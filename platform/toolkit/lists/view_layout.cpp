@@ -199,7 +199,7 @@ int32_t ListView::neighbour(int32_t index, look::Direction to) const {
   const int32_t sign = onwards ? 1 : -1;
   if (!placed_) {
     const int32_t line = per_line();
-    const bool lines_lie = options_.view != View::list;  // there they stand
+    const bool lines_lie = options_.view != View::list;  // those of a list stand
     const bool along = sideways == lines_lie;
     const int32_t step = along ? 1 : line;
     const int32_t target = index + sign * step;

@@ -1,6 +1,7 @@
 // Editing text, for whoever shows some. It is no widget, sends nothing and runs no script: its owner asks afterwards
 // what has changed. Positions count UTF-16 units; a person's caret never stops inside a character.
 #pragma once
+#include <compare>
 #include <functional>
 
 #include "platform/toolkit/input.h"

@@ -354,7 +354,8 @@ std::u16string byte_line(std::span<const uint8_t> bytes) {
   std::u16string text;
   for (const uint8_t b : bytes) {
     hex += format_text(u"%02x ", b);
-    text += b >= 0x20 && b < 0x7F ? char16_t(b) : u'.';
+    const bool is_visible = b >= 0x20 && b < 0x7F;
+    text += is_visible ? char16_t(b) : u'.';
     text += u' ';
   }
   hex.resize(24, u' ');

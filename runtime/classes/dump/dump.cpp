@@ -103,6 +103,7 @@ class GroupDump : public DumpWriter {
     }
   }
 
+  // A name stands for a class of another group, or for a record of this one.
   void directory_entry(uint16_t i, const LookupEntry& entry) {
     if (entry.reference_kind() == 1) {
       if (entry.node.u >= group.globals.size()) return;
@@ -135,6 +136,7 @@ class GroupDump : public DumpWriter {
     if (!any) line(dump_classes, u"<none>");
   }
 
+  // "left = 0, right = 1"
   std::u16string enum_text(const OB_CLASS_ENTRY& type) const {
     std::u16string text;
     for (const EnumValue& value : type.values) {
@@ -146,6 +148,7 @@ class GroupDump : public DumpWriter {
 
   // ---- One class
 
+  // First the numbers of its header, then each of its tables.
   void class_dump(const OB_CLASS_ENTRY& type) {
     const OB_CLASS_HEADER& h = type.header;
     const std::u16string_view kind = type.descriptor.autoinstantiate() ? u"Autoinstantiate" : u"";
@@ -194,7 +197,8 @@ class GroupDump : public DumpWriter {
     const ClassPlace place{const_cast<OB_GROUP_DATA*>(&group), const_cast<OB_CLASS_ENTRY*>(&type)};
     for (const FieldFunction& f : ob_field_get_indattr_funcs(place, field)) {
       if (f.kind == FieldFunction::get) text.append(u" get ");
-      else text.append(f.kind == FieldFunction::set ? u" set " : u" through ");
+      else if (f.kind == FieldFunction::set) text.append(u" set ");
+      else text.append(u" through ");
       text.append(f.name);
     }
     return text;

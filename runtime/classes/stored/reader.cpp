@@ -7,9 +7,9 @@
 
 #include "platform/library/library.h"
 #include "runtime/classes/class_ids.h"
-#include "runtime/classes/stored/bytes.h"
 #include "runtime/classes/declare.h"
 #include "runtime/classes/groups.h"
+#include "runtime/classes/stored/bytes.h"
 #include "runtime/classes/stored/statistics.h"
 #include "runtime/classes/stored/stored.h"
 #include "runtime/h/session.h"
@@ -465,8 +465,9 @@ std::vector<uint8_t> ob_class_sizes(std::span<const uint8_t> bytes) {
   const GroupResult read = ob_group_read(bytes, SessionMode::deployed, true);
   require(read.group != nullptr);
   ByteWriter sizes;
-  for (const StoredClass& stored : *std::static_pointer_cast<std::vector<StoredClass>>(read.group->types.stored))
+  for (const StoredClass& stored : *std::static_pointer_cast<std::vector<StoredClass>>(read.group->types.stored)) {
     if (stored.has_body()) sizes.put(uint32_t(stored.body.size()));
+  }
   return std::move(sizes.out);
 }
 

@@ -4,8 +4,8 @@
 #include <stdexcept>
 
 #include "platform/text/text.h"
-#include "runtime/classes/stored/bytes.h"
 #include "runtime/classes/groups.h"
+#include "runtime/classes/stored/bytes.h"
 #include "runtime/classes/stored/stored.h"
 
 namespace kx {

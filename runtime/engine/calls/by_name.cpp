@@ -45,7 +45,7 @@ const OBDATA* value_of(const OBDATA& argument) {
 KnownCall::Argument describe(const OBDATA& value) {
   constexpr uint64_t flags = flag_enumerated | flag_autoinstantiate | flag_array;
   constexpr uint64_t type_and_group = 0xFFFFFFFF0000;
-  uint64_t kind;
+  uint64_t kind;  // the node's flags, type and group, which lie one behind the other
   std::memcpy(&kind, &value.flags, sizeof kind);
   const SessionClass* object_type = nullptr;
   if (value.is_object() && value.object) object_type = value.object->type;

@@ -167,7 +167,8 @@ void enter(ObThis* s, const EntryPlace& place, std::span<OBDATA> arguments) {
   EngineState& e = s->engine;
   Slot* const slot0 = place.slot0();
   if (place.interrupts()) e.calls->interrupted.emplace_back(place.outer->base, place.outer_top);
-  *++e.frame = {exit_instruction(), slot0, nullptr};
+  ++e.frame;
+  *e.frame = {exit_instruction(), slot0, nullptr};
   ++e.entry_frames;
   place.gap->node = make_node(uint64_t(place.gap - place.outer_top), 0, type_void, no_group, mark_gap);
   slot0->node = OBDATA{};

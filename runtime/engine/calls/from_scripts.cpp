@@ -416,8 +416,12 @@ CallResult push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* 
   if (object) ++object->holder_count;
   slot0->node = reference_to(object);
   Slot* variable = slot0 + 1 + routine.parameters;
-  for (const OBDATA* from = routine.first_variable; from != routine.last_variable; ++from) (variable++)->node = *from;
-  *++e.frame = {code, slot0, &routine};
+  for (const OBDATA* from = routine.first_variable; from != routine.last_variable; ++from) {
+    variable->node = *from;
+    ++variable;
+  }
+  ++e.frame;
+  *e.frame = {code, slot0, &routine};
   return call_entered;
 }
 

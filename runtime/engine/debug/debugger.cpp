@@ -54,12 +54,15 @@ uint32_t routine_level(const ObThis* s) {
   return uint32_t(s->engine.frame - s->engine.frames) - s->engine.entry_frames;
 }
 
+// Prototypes name their routine with a bit that tells events from functions.
+uint16_t routine_index(uint16_t routine) { return routine & 0x7FFF; }
+
 bool is_call(uint16_t op) { return op == SM_EVENTCALL || opcode_info(op)->family == OpFamily::call; }
 
 // Where the lines of a routine begin in its code; null when there is no such routine.
 const std::vector<OB_PCODE_BLK::Line>* lines_of(ObThis* s, OB_CLASS_HNDL handle, uint16_t routine) {
   const ClassPlace type = ob_find_class(s, handle);
-  const uint16_t index = routine & 0x7FFF;
+  const uint16_t index = routine_index(routine);
   if (!type.is_object() || index >= type.entry->routines.size()) return nullptr;
   return &type.entry->routines[index].code.lines;
 }
@@ -108,6 +111,17 @@ DebugAnswer ask(DebuggerState& debugger, const RT_BREAK stop) {
   return answer;
 }
 
+// How the script goes on after such an answer.
+Step step_after(DebugAnswer answer) {
+  switch (answer) {
+    case DebugAnswer::step_into: return Step::into;
+    case DebugAnswer::step_over: return Step::over;
+    case DebugAnswer::step_out: return Step::out;
+    case DebugAnswer::run_to_line: return Step::to_line;
+    default: return Step::none;
+  }
+}
+
 // Tells the debugger that there is nothing left to watch.
 void expire(ObThis* s, RT_WATCHPOINT& watchpoint) {
   const DebugCallbacks callbacks = s->debugger->callbacks;
@@ -152,7 +166,7 @@ static bool set_breakpoint(ObThis* s, const BreakRequest& request, uint32_t line
   auto breakpoint = std::make_unique<RT_BREAK>();
   breakpoint->group = handle_group(request.type);
   breakpoint->type = handle_class(request.type);
-  breakpoint->routine = request.routine & 0x7FFF;
+  breakpoint->routine = routine_index(request.routine);
   breakpoint->line = line;
   breakpoint->condition = request.condition;
   breakpoint->pass_count = request.pass_count;
@@ -170,7 +184,7 @@ bool rt_breakpoint(ObThis* s, const BreakRequest& request, bool set) {
   if (set) return set_breakpoint(s, request, line);
 
   const uint16_t type = handle_class(request.type);
-  const uint16_t routine = request.routine & 0x7FFF;
+  const uint16_t routine = routine_index(request.routine);
   auto& all = s->debugger->breakpoints;
   const auto found = std::ranges::find_if(all, [&](const std::unique_ptr<RT_BREAK>& known) {
     if (known->type != type || known->routine != routine || known->line != line) return false;
@@ -436,17 +450,10 @@ class LineHook {
   // Asks the debugger how to go on. When a step leads out of the last script, it is told that, too.
   bool report(const RT_BREAK& stop) {
     const DebugAnswer answer = ask(debugger_, stop);
-    debugger_.step = Step::none;
+    debugger_.step = step_after(answer);
     debugger_.stepping_level = level_;
     debugger_.stepping_line = line_;
-    switch (answer) {
-      case DebugAnswer::stop: return false;
-      case DebugAnswer::step_into: debugger_.step = Step::into; break;
-      case DebugAnswer::step_over: debugger_.step = Step::over; break;
-      case DebugAnswer::step_out: debugger_.step = Step::out; break;
-      case DebugAnswer::run_to_line: debugger_.step = Step::to_line; break;
-      case DebugAnswer::go_on: break;
-    }
+    if (answer == DebugAnswer::stop) return false;
     const bool ends = answer == DebugAnswer::step_out || (opcode_ == SM_RETURN && debugger_.step != Step::none);
     if (ends && outermost()) {
       ask(debugger_, RT_BREAK{});
@@ -624,8 +631,8 @@ void rt_debugger_stop(ObThis* s) {
   const DebugAnswer answer = ask(*debugger, *stop);
   debugger->stepping_level = routine_level(s);
   debugger->stepping_line = stop->line;
-  if (answer == DebugAnswer::go_on) debugger->step = Step::none;
-  if (answer >= DebugAnswer::step_into) debugger->step = Step(int(answer) - 2);
+  const bool says_how = answer == DebugAnswer::go_on || answer >= DebugAnswer::step_into;
+  if (says_how) debugger->step = step_after(answer);
   s->mode = mode;
 }
 

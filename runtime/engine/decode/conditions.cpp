@@ -101,7 +101,7 @@ Decoder::Early Decoder::settles_condition() const {
     }
     if (op[0] == SM_JUMPFALSE) {
       if (!early.joined || op[1] / 2u <= at) return {};
-      early.target = early.when ? at + 2 : op[1] / 2u;
+      early.target = early.when ? at + 2 : op[1] / 2u;  // behind the jump, or where it leads (counted in bytes)
       return early;
     }
     const uint32_t joined = end_of_part(at);

@@ -200,10 +200,15 @@ class Decoder {
   void return_value(const uint16_t* op);
   InsCode return_ins(uint16_t type) const;
   uint16_t whose_result(const Operand&) const;
-  // How the variables of the routine end. 0: the slow way, 1: there is nothing to release, 2: perhaps there is.
-  uint16_t how_it_ends() const {
-    if (!frame_.only_held.empty() || has_try_ || kind_ != Decoding::lean) return 0;
-    return frame_.release.empty() ? 1 : 2;
+  // How the variables of the routine end, as the instructions that return are told.
+  enum Ending : uint16_t {
+    ends_slowly = 0,
+    ends_at_once = 1,    // there is nothing to release
+    ends_releasing = 2,  // perhaps there is
+  };
+  Ending how_it_ends() const {
+    if (!frame_.only_held.empty() || has_try_ || kind_ != Decoding::lean) return ends_slowly;
+    return frame_.release.empty() ? ends_at_once : ends_releasing;
   }
 
   // conditions.cpp: `and` and `or`

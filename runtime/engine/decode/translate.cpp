@@ -14,12 +14,15 @@ namespace kx {
 namespace {
 
 // What the instructions that compare two numbers are to each other; see KX_RELATION.
-constexpr int jump_not = 1, jump_back = 2, with_number = 2;
+constexpr int jump_not = 1;
+constexpr int jump_back = 2;
+constexpr int with_number = 2;
 
 // The form of an instruction that compares, or -1.
 int relation_form(InsCode code) {
+  constexpr int forms_of_each = 5;  // the comparison itself, and the two jumps without and with a number
   const bool compares = code >= ins_EQ_INT && code < ins_INT_TO_INT;
-  return compares ? (code - ins_EQ_INT) % 5 : -1;
+  return compares ? (code - ins_EQ_INT) % forms_of_each : -1;
 }
 
 // Whether the instruction only makes a number of one or two others. Of each type of whole numbers, those come before
@@ -835,20 +838,21 @@ void Decoder::return_value(const uint16_t* op) {
   const uint16_t slot = slot_of(stack_.size() - 1);
   const Operand& value = top();
   const bool is_decimal = value.type == type_decimal && (value.of_variable || value.plain);
-  if (is_decimal && how_it_ends()) {
+  const bool ends_quickly = how_it_ends() != ends_slowly;
+  if (is_decimal && ends_quickly) {
     emit(ins_RETURN_DECIMAL, off(slot), how_it_ends(), 1);
   } else {
-    emit(return_ins(value.type), off(slot), whose_result(value), how_it_ends() != 0);
+    emit(return_ins(value.type), off(slot), whose_result(value), ends_quickly);
   }
   pop();
 }
 
 // The shortest way to return a value of that type.
 InsCode Decoder::return_ins(uint16_t type) const {
-  if (!how_it_ends()) return ins_RETURN_ANY;
+  if (how_it_ends() == ends_slowly) return ins_RETURN_ANY;
   if (type == known_object) return ins_RETURN_OBJECT;
   if (!is_word(type) && type != unknown_type) return ins_RETURN_ANY;
-  if (how_it_ends() == 2) return ins_RETURN_RELEASING;
+  if (how_it_ends() == ends_releasing) return ins_RETURN_RELEASING;
   const bool may_overflow = routine_.return_type == type_real || routine_.return_type == type_double;
   return may_overflow || !is_word(type) ? ins_RETURN_CHECKED : ins_RETURN_NUMBER;
 }

@@ -162,7 +162,8 @@ int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
     if (package && package->notify) {
       Slot copy;
       copy.set(node_borrowed(*place));
-      go_on = change_value(s, copy.node, value, op[0], false) && ot_assign_ref_any(s, package, copy.node);
+      go_on = change_value(s, copy.node, value, op[0], false);
+      if (go_on) go_on = ot_assign_ref_any(s, package, copy.node) != 0;
     } else {
       go_on = change_value(s, *place, value, op[0], false);
     }
@@ -306,7 +307,10 @@ static bool assign_date(OBDATA& target, Slot& value, bool of_variable) {
   if (!takes_number(target, action.stored)) return rt_error(s, err_damaged_code);
   if (null && !step) target.flags |= flag_null;
   const bool real = action.stored == type_real || action.stored == type_double;
-  if (real) return null || change_real(s, target, value.node, action);
+  if (real) {
+    if (null) return true;
+    return change_real(s, target, value.node, action);
+  }
   target.u = cut(combine<uint64_t>(action.change, target.u, value.node.u), action.stored);
   return true;
 }

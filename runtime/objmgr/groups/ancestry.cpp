@@ -64,6 +64,7 @@ void AncestryCheck::check_line(const ClassPlace& type) {
   }
 }
 
+// Ancestors first. What has passed once isn't checked again.
 void AncestryCheck::check(const ClassPlace& type, int depth) {
   if (!type || type.is_system()) return;
   if (depth > deepest_line || validated(type)) return;

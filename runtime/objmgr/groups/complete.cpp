@@ -70,7 +70,8 @@ bool make_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) 
 void keep_ancestors(ObThis* s, OB_GROUP_DATA& group) {
   for (const auto& entry : group.types.classes) {
     const OB_RUNTIME_CLASS* above = entry->runtime ? entry->runtime->parent : nullptr;
-    if (!above || above->group == &group || above->group == s->typedef_group) continue;
+    if (!above || above->group == &group) continue;
+    if (above->group == s->typedef_group) continue;
     const std::shared_ptr<OB_GROUP_DATA>& share = s->group_table[above->group->id].share;
     if (std::ranges::find(group.ancestors, share) == group.ancestors.end()) group.ancestors.push_back(share);
   }

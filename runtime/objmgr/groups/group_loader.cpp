@@ -68,6 +68,7 @@ std::vector<std::weak_ptr<GroupLoader>>& loaders() {
 
 }  // namespace
 
+// Sessions with the same libraries share a loader as long as one of them lives.
 std::shared_ptr<GroupLoader> GroupLoader::getLoader(const Names& libraries, bool machine_code) {
   std::lock_guard lock(loaders_guard);
   std::vector<std::weak_ptr<GroupLoader>>& all = loaders();

@@ -178,6 +178,7 @@ OB_GROUP_DATA* find_own_group(ObThis* s, const GroupLibrary& library, std::u16st
   return making.contains(group) ? s->group_table[group].data : nullptr;
 }
 
+// Null when the library can't be opened or lacks the entry; `last_error` tells which.
 OB_GROUP_DATA* open_entry(ObThis* s, GroupLibrary& library, std::u16string_view entry) {
   const Loading loading(s);
   uint16_t group = s->group_loader->find(library, entry);

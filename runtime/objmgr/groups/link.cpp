@@ -50,6 +50,7 @@ static bool ob_link_report_unresolved(ObThis* s, std::u16string_view name) {
   return false;
 }
 
+// Looks the name up again, and notes in the reference where its declaration is now.
 bool ob_resolve_indirect_ref(ObThis* s, const OB_GROUP_DATA& group, GlobalSymbol& reference) {
   const std::u16string name(group.constants.text(reference.name));
   GlobalDeclaration found;

@@ -49,7 +49,9 @@ bool is_replaceable(const OB_OBJECT_BASE* to, const OB_OBJECT_BASE* from, int32_
     if (is_structure(*old) && is_structure(*value)) {
       if (!is_replaceable(old->object, value->object, let_go)) return false;
     } else if (old->is_object() && value->is_object()) {
-      if (old->object && old->object->holder_count <= ++let_go) return false;
+      if (!old->object) continue;
+      ++let_go;
+      if (old->object->holder_count <= let_go) return false;
     } else if (!holds_no_objects(*old) || !holds_no_objects(*value)) {
       return false;
     }

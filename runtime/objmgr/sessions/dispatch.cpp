@@ -43,7 +43,8 @@ bool is_stranded(ObThis* s) {
   if (!any_window_open(s) || s->app_info->windows->has_user()) return false;
   if (MessageQueue::of_thread()->has_timers()) return false;
   const bool has_host = s->app_info->helperWindow || s->plugin;
-  if (s->app_info->listeners || has_host || s->on_own_thread) return false;
+  if (s->app_info->listeners || has_host) return false;
+  if (s->on_own_thread) return false;
   return !ob_get_process_mgr(s).hasSessions();
 }
 
@@ -59,7 +60,8 @@ int32_t FN_DispatchHandler::pumpOneMessage(bool& got_message, bool& stop) {
   const bool is_host_stop = stop_on_user_ && !m.window && m.message == WM_USER;
   stop = m.message == WM_QUIT || is_host_stop;
   if (stop) return queue_done;
-  if (app && app->idleTimerOn && is_activity(m)) app->idleClock = queue.ticks();
+  const bool counts_idle_time = app && app->idleTimerOn;
+  if (counts_idle_time && is_activity(m)) app->idleClock = queue.ticks();
   if (!app || !FN_PreTranslateMessage(session, m)) dispatch_message(m);
   return queue_done;
 }
@@ -258,6 +260,7 @@ bool sleep_for_reply(ObRequestQueue& queue, pthread_t from) {
 
 }  // namespace
 
+// Meanwhile only requests are run that come from within the awaited call.
 int32_t ob_wait_for_reply(ObThis* s, RequestPtr& reply, pthread_t from) {
   reply.reset();
   if (!on_owner_thread(s)) return queue_failed;

@@ -109,7 +109,8 @@ void rt_show_error_message(ObThis* s, const ErrorStruct& e) {
 // A debugger stops at every error, even one that a script is going to catch.
 bool debugger_sees_errors(const ObThis* s) {
   const EngineState& e = s->engine;
-  if (!s->debugger || e.evaluating || e.error_quiet) return false;
+  if (!s->debugger || e.evaluating) return false;
+  if (e.error_quiet) return false;
   return !e.halt_flag() && !e.outside_call && !e.in_error_event;
 }
 
@@ -143,7 +144,8 @@ void rt_error_message_box(ObThis* s, std::u16string_view text, std::u16string_vi
 // The text, followed by the line, routine and object in which it has happened.
 static std::u16string with_place(std::u16string_view text, const std::optional<CodePlace>& place, uint16_t line) {
   std::u16string result(text);
-  if (!place || !place->group || !place->type) return result;
+  if (!place || !place->group) return result;
+  if (!place->type) return result;
   const std::u16string_view group = place->group->group_name();
   const std::u16string_view type = place->class_name();
   result += format_message(place->is_event ? text_in_event : text_in_function, int(line), place->routine_name());
@@ -232,8 +234,8 @@ ErrorStruct describe_own_exception(ObThis* s, OB_OBJECT_BASE* exception) {
   ErrorStruct e = rt_fill_error_struct(s, err_not_handled, message_text(err_not_handled));
   if (!exception) return e;
   std::u16string what(exception->getClassName());
-  if (const std::u16string_view text = ob_get_string_field(exception, ids::runtimeerror::text); !text.empty())
-    what.append(u": ").append(text);
+  const std::u16string_view text = ob_get_string_field(exception, ids::runtimeerror::text);
+  if (!text.empty()) what.append(u": ").append(text);
   const std::optional<CodePlace> thrown = place_of_throw(s, exception);
   if (thrown) fill_place(s, e, thrown);
   e.details = with_place(what, thrown, s->engine.thrown.line);

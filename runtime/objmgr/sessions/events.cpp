@@ -146,7 +146,8 @@ enum class Built { request, null, unknown };
 Built fnBuildEventRequest(ObThis* s, uint32_t count, std::shared_ptr<FN_EventRequest>& request) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const OBDATA* event = ot_get_next_evaled_arg(s);
-  if (!object || !event || event->is_null()) return Built::null;
+  if (!object || !event) return Built::null;
+  if (event->is_null()) return Built::null;
   request = std::make_shared<FN_EventRequest>(s, object);
   if (count >= 2) {
     bool null = false;
@@ -191,6 +192,7 @@ int32_t fnTCTabPostEvent(ObThis* s, uint32_t count) {
   return 1;
 }
 
+// The event runs in each page of the tab; one that has it is enough for success.
 int32_t fnTCTabTriggerEvent(ObThis* s, uint32_t count) {
   const auto requests = requests_for_pages(s, count);
   if (!requests) {
@@ -216,12 +218,14 @@ static const KnownEvent* named_event(ObThis* s, uint32_t count, std::u16string_v
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const OBDATA* event = count == 1 ? ot_get_next_evaled_arg(s) : nullptr;
   s->call.arguments.next = 0;
-  if (!object || !event || FN_RtSuspended(s)) return nullptr;
+  if (!object || !event) return nullptr;
+  if (FN_RtSuspended(s)) return nullptr;
   if (event->is_null() || event->type != type_string) return nullptr;
   name = text_of(*event);
   return find_known_event(s, *object, name);
 }
 
+// The event waits in the queue. The answer tells whether it could be put there.
 int32_t fnPostEvent(ObThis* s, uint32_t count) {
   std::shared_ptr<FN_EventRequest> request;
   Built built = Built::request;
@@ -253,9 +257,11 @@ static bool runs_events(const ObThis* s) {
 }
 
 const KnownEvent* event_to_call(ObThis* s, OB_OBJECT_BASE& object, const OBDATA& name) {
-  if (name.type != type_string || name.is_array() || name.is_reference() || name.is_null()) return nullptr;
+  if (name.type != type_string || name.is_null()) return nullptr;
+  if (name.is_array() || name.is_reference()) return nullptr;
   if (!runs_events(s) || FN_RtSuspended(s)) return nullptr;
-  if (s->app_info && s->app_info->windows && s->app_info->windows->window_around(&object)) return nullptr;
+  const bool has_windows = s->app_info && s->app_info->windows;
+  if (has_windows && s->app_info->windows->window_around(&object)) return nullptr;
   return find_known_event(s, object, text_of(name));
 }
 

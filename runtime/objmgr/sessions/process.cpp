@@ -226,7 +226,8 @@ void ObSession::lookAtObject() {
 }
 
 bool ObSession::isDone() const {
-  if (purpose_ == own_run || awaited_ || rt_nesting_level(own_)) return false;
+  if (purpose_ == own_run || awaited_) return false;
+  if (rt_nesting_level(own_)) return false;
   if (own_->engine.halt_flag()) return true;
   const bool has_work = own_->request_queue->hasRequests(ObRequestQueue::everything);
   return purpose_ == its_objects && wrappers_.empty() && !has_work;
@@ -418,10 +419,12 @@ bool ObProcessMgr::addShared(std::u16string_view name, std::u16string_view class
 bool ObProcessMgr::removeShared(std::u16string_view name) {
   decltype(shared_)::node_type removed;
   std::lock_guard lock(mutex_);
-  if (const auto found = shared_.find(name); found != shared_.end()) removed = shared_.extract(found);
+  const auto found = shared_.find(name);
+  if (found != shared_.end()) removed = shared_.extract(found);
   return !removed.empty();
 }
 
+// Objects whose sessions have ended are forgotten on the way. `dead` destroys them after the lock is free.
 std::vector<std::pair<std::u16string, std::u16string>> ObProcessMgr::listShared() {
   std::vector<std::pair<std::u16string, std::u16string>> names;
   decltype(shared_) dead;

@@ -99,7 +99,8 @@ void ObRequestQueue::signal() {
 }
 
 void ObRequestQueue::notify() {
-  if (in_own_loop_ || !notify_ || notify_pending_) return;
+  if (in_own_loop_ || !notify_) return;
+  if (notify_pending_) return;
   notify_pending_ = true;
   notify_->post_call([](void* queue) { static_cast<ObRequestQueue*>(queue)->onNotify(); }, this);
 }
@@ -145,6 +146,8 @@ bool ObRequestQueue::hasRequests(Mode mode) const {
   return has(mode);
 }
 
+// Requests from within a call that this session waits for come first, then synchronous ones, then those of the session
+// itself, then those of others.
 RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   std::lock_guard lock(mutex_);
   if (!has(mode)) return nullptr;
@@ -251,6 +254,7 @@ bool ObRequestQueue::replyReady() const {
   return !waits_.empty() && (waits_.back().reply || waits_.back().aborted);
 }
 
+// Waits lie within each other; the reply is that of the innermost.
 int32_t ObRequestQueue::takeReply(RequestPtr& reply) {
   std::lock_guard lock(mutex_);
   if (waits_.empty()) return queue_failed;
@@ -295,7 +299,8 @@ bool ObRequestQueue::letIn(const RequestId& caller) {
 
 bool ObRequestQueue::isStuck() const {
   std::lock_guard lock(mutex_);
-  if (closed_ || has(nested) || waits_.empty()) return false;
+  if (closed_ || has(nested)) return false;
+  if (waits_.empty()) return false;
   return !waits_.back().reply && !waits_.back().aborted;
 }
 

@@ -44,9 +44,10 @@ void rt_init() {
   // A zone whose file can't be opened at first use would be UTC for good.
   static std::once_flag zone_read;
   std::call_once(zone_read, ::tzset);
-  if (const std::string page = to_utf8(get_setting(u"intl", u"sCodePage", {})); !page.empty()) {
-    if (set_ansi_code_page(page)) return;
-    std::fprintf(stderr, "The settings name a code page that doesn't exist: %s\n", page.c_str());
+  const std::string given = to_utf8(get_setting(u"intl", u"sCodePage", {}));
+  if (!given.empty()) {
+    if (set_ansi_code_page(given)) return;
+    std::fprintf(stderr, "The settings name a code page that doesn't exist: %s\n", given.c_str());
   }
   const char* const wanted = std::getenv("KX_DEFAULT_LOCALE");
   if (!wanted || !same_name(to_utf16(wanted), u"system")) return;
@@ -279,7 +280,8 @@ void FN_FreeAppInfo(ObThis* s) {
 // The event `close` may halt the application once more, which changes nothing.
 int32_t ot_halt(ObThis* s, bool run_close_event) {
   EngineState& engine = s->engine;
-  if (engine.halting || (engine.halt_flag() && engine.skip_close_event)) return 0;
+  if (engine.halting) return 0;
+  if (engine.halt_flag() && engine.skip_close_event) return 0;
   engine.halting = true;
   FN_RtTerminate(s, true);
   if (run_close_event && s->appl_object.object) {
@@ -336,7 +338,8 @@ void run_until_idle_or_closed(ObThis* s) {
 
 // To be asked when the last destructor has run.
 int32_t exit_value(const ObThis* s, int32_t value) {
-  if (s->ended_by_error || (s->error_signalled && !value)) return 1;
+  if (s->ended_by_error) return 1;
+  if (s->error_signalled && value == 0) return 1;
   return value;
 }
 
@@ -373,7 +376,8 @@ void end_hosted_run(ObThis* s) {
   const MemoryEmergency emergency;
   ob_destroy_process_mgr(s);
   FN_RtSuspend(s, false);
-  if (AppInfo* const app = s->app_info.get(); app && app->hostClass) {
+  AppInfo* const app = s->app_info.get();
+  if (app && app->hostClass) {
     rt_set_class_handle(s, *std::exchange(app->hostClass, {}), app->hostObject.object);
     release(s, app->hostObject);
   }
@@ -412,7 +416,8 @@ bool open_alone(ObThis* s, std::u16string_view window_class) {
   if (!window) return false;
   if (ob_get_obinst_system_class(s, window) == ids::type::window) {
     fill_own_variable(s, window, window_class);
-    if (OBDATA* kind = window->getFieldRef(ids::window::windowtype); kind->u == child) kind->u = popup;
+    OBDATA* const kind = window->getFieldRef(ids::window::windowtype);
+    if (kind->u == child) kind->u = popup;
     if (desktop->open_window(s, window, 0) == 1) return true;
   }
   if (kept.value.object) window->destroy(true);
@@ -428,7 +433,8 @@ int32_t FN_RunWindow(ObThis* s, const ApplicationRun& run, std::u16string_view w
     do {
       if (!FN_CreateApplicationObject(s, type)) break;
       s->app_info->suspended = suspend;
-      result = open_alone(s, window_class) ? 1 : -1;
+      const bool opened = open_alone(s, window_class);
+      result = opened ? 1 : -1;
       run_until_idle_or_closed(s);
     } while (s->app_info->restart);
     FN_CloseApplication(s, false);

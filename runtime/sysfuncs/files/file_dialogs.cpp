@@ -4,8 +4,8 @@
 #include "runtime/events/file_dialogs.h"
 
 #include "platform/file/shared_file.h"
-#include "runtime/sysfuncs/arguments.h"
 #include "runtime/events/units.h"
+#include "runtime/sysfuncs/arguments.h"
 
 namespace kx {
 namespace {

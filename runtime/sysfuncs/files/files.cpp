@@ -110,8 +110,9 @@ struct Target {
   bool strict = false;  // bytes that are no UTF-8 are an error in a file that says it is
 };
 Target next_target(ObThis* s, Arguments& arguments, bool strict) {
-  RefPackage* ref = arguments.variable();
-  const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
+  RefPackage* ref = arguments.place();
+  const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;  // once only: it may be another machine's, or an error
+  if (place && place->is_null()) arguments.null = true;
   uint16_t type = type_any;
   if (place && !place->is_array()) type = place->type;
   return {s, ref, type == type_string, type == type_blob, strict};
@@ -204,8 +205,10 @@ int64_t read_short_line(ScriptFile& f, const Target& target) {
 
 // The newer functions take texts in lines, blobs in streams, and both in text mode.
 bool suits(const ScriptFile& f, bool text, bool blob) {
-  return (text && f.mode != ScriptFile::stream_mode) || (blob && f.mode != ScriptFile::line_mode);
+  if (text && f.mode != ScriptFile::stream_mode) return true;
+  return blob && f.mode != ScriptFile::line_mode;
 }
+
 // The older functions take texts in lines, and both in streams.
 bool suits_older(const ScriptFile& f, bool text, bool blob) {
   if (f.mode == ScriptFile::stream_mode) return text || blob;
@@ -231,7 +234,8 @@ int32_t fnFileReadEx(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   ScriptFile* f = find_open(s, arguments.integer());
   const Target target = next_target(s, arguments, true);
-  const int32_t most = arguments.more() && !target.text ? arguments.whole() : INT32_MAX;
+  int32_t most = INT32_MAX;
+  if (arguments.more() && !target.text) most = arguments.whole();
   const bool reads = !arguments.null && f && !f->writes;
   if (!reads || !suits(*f, target.text, target.blob) || most < 0) return arguments.answer(node_long(-1));
   try {
@@ -286,7 +290,8 @@ int32_t fnFileWriteEx(ObThis* s, uint32_t count) {
   ScriptFile* f = find_open(s, arguments.integer());
   const OBDATA value = arguments.any();
   const bool text = value.type == type_string;
-  const int32_t most = arguments.more() && !text ? arguments.whole() : INT32_MAX;
+  int32_t most = INT32_MAX;
+  if (arguments.more() && !text) most = arguments.whole();
   const bool writes = !arguments.null && f && f->writes;
   if (!writes || !suits(*f, text, value.type == type_blob) || most < 0) return arguments.answer(node_long(-1));
   return arguments.answer(node_long(int32_t(write_value(*f, value, size_t(most)))));

@@ -70,7 +70,8 @@ std::u16string FN_LibraryDirectoryList(std::u16string_view library, uint16_t typ
     for (const EntryKind& kind : kinds) {
       const bool is_source = same_name(extension, kind.source);
       const bool is_usual = compiled ? same_name(extension, kind.compiled) : is_source;
-      const bool wanted = all ? is_usual || is_source : is_usual && type == kind.listed_as;
+      bool wanted = is_usual && type == kind.listed_as;
+      if (all) wanted = is_usual || is_source;
       if (wanted) lines += FN_LibraryEntryList(entry, kinds_too ? kind.name : u"");
     }
   }
@@ -113,7 +114,8 @@ std::vector<std::u16string> names_in(std::u16string_view list, bool keep_empty) 
 int32_t fnLibraryCreate(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string_view library = arguments.text();
-  const std::u16string_view comment = arguments.more() ? arguments.text() : u"";
+  std::u16string_view comment = u"";
+  if (arguments.more()) comment = arguments.text();
   if (arguments.null) return arguments.answer_done(false);
   return arguments.answer_done(attempt(false, [&] {
     Library::create(native_path(library), comment);

@@ -19,7 +19,8 @@ namespace kx {
 namespace {
 
 bool is_utf8(Encoding encoding) {
-  return encoding == Encoding::utf8 || (encoding == Encoding::ansi && ansi_code_page() == "UTF-8");
+  if (encoding == Encoding::ansi) return ansi_code_page() == "UTF-8";
+  return encoding == Encoding::utf8;
 }
 
 // The largest length up to `most` that fits; all smaller ones do, too.

@@ -85,9 +85,9 @@ class ClassBrowser {
       Item root = ui::TreeView::none;
       if (!only) root = add(tree, root, std::u16string(message_text(text)), {kind}, folder_picture);
       for (const ClassEntry& entry : com::list_classes(kind)) {
-        // A class can be of several kinds, and alone it is shown only once.
-        const bool is_wanted = !only || (entry.id == *only && nodes_.empty());
-        if (is_wanted) add(tree, root, entry.name, {kind, Node::a_class, entry.id}, picture_of(entry.id));
+        if (only && entry.id != *only) continue;
+        if (only && !nodes_.empty()) continue;  // a class can be of several kinds, and alone it is shown only once
+        add(tree, root, entry.name, {kind, Node::a_class, entry.id}, picture_of(entry.id));
       }
     }
     if (!pictures_.images.empty()) tree.set_pictures(pictures_);

@@ -404,6 +404,7 @@ std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
   return Icon{pictures.images[size_t(icons->current())], label->text()};
 }
 
+// `whole` and `link` say which ways are offered. Nothing when the person cancels, or nobody is there.
 std::optional<PasteChoice> ask_how_to_paste(IDataObject* data, bool whole, bool link) {
   if (!ui::desktop().has_user()) return {};
   // Two lines: what the component is, and where it comes from.

@@ -9,6 +9,7 @@
 namespace kx::ole {
 namespace {
 
+// A page of the component's, and the fields in which its properties are shown.
 struct Page {
   Ref<IPropertyPage> page;
   struct Field {
@@ -36,7 +37,8 @@ std::shared_ptr<ui::Widget> widget_for(const PROPPAGEFIELD& field, const Variant
   if (field.vt == VT_BOOL) {
     const auto box = std::make_shared<ui::CheckBox>();
     box->set_text(field.label);
-    box->set_state(number && number->lVal ? ui::Choice::State::on : ui::Choice::State::off);
+    const bool is_on = number && number->lVal;
+    box->set_state(is_on ? ui::Choice::State::on : ui::Choice::State::off);
     return box;
   }
   if (field.choices) {
@@ -81,6 +83,7 @@ void add_page(ui::Dialog& dialog, const CLSID& id, IUnknown* object, std::vector
 
 }  // namespace
 
+// A dialog with the pages of those classes, which set the properties of the object. False when none can be shown.
 bool KXPropertySheet(ObThis* s, std::u16string_view title, IUnknown* object, std::span<const CLSID> ids) {
   if (!ui::desktop().has_user()) return false;
   const Ref<IUnknown> held(object);

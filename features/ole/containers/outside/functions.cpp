@@ -367,7 +367,8 @@ int32_t KXROI_ControlGetBinary(uint32_t window, void* buffer, int32_t size) {
 int32_t KXROI_ControlSetBinary(uint32_t window, const void* bytes, int32_t size) {
   const Asked asked = component(window);
   if (!asked) return not_shown;
-  if (size < 0 || (size && !bytes)) return -1;
+  if (size < 0) return -1;
+  if (size > 0 && !bytes) return -1;
   const std::shared_ptr<KXOLEIP> control = dynamic_cast<OleRecord&>(asked.record()).control;
   const ThreadBinding binding(asked.session());
   return control->SetBinary({static_cast<const uint8_t*>(bytes), size_t(size)}) ? 0 : -1;

@@ -23,7 +23,8 @@ class Given {
   }
   std::u16string text(size_t i) const {
     const std::optional<Variant> value = as(i, VT_BSTR);
-    return std::u16string(value ? com::text_of(value->bstrVal) : u"");
+    if (!value) return {};
+    return std::u16string(com::text_of(value->bstrVal));
   }
 
  private:

@@ -91,8 +91,7 @@ void Viewer::changed(const Change& change) {
 // Another store, or none: nothing of what was remembered about the old one holds.
 void Viewer::replaced(const StorePtr& store) {
   close_list();
-  const Ref<Widget> document = std::exchange(document_, nullptr);
-  if (document) document->end();
+  if (const Ref<Widget> document = std::exchange(document_, nullptr)) document->end();  // before its store goes
   store_ = store;
   top_ = {};
   told_top_ = {};

@@ -251,7 +251,8 @@ std::optional<TableName> MariaDb::find_table(const TableName& wanted) {
     while (found->fetch().ok()) {
       const std::u16string name(text_at(*found, 0));
       const bool is_exact = name == wanted.name;
-      if (is_exact || (!best && same_name(name, wanted.name))) best = {name, std::u16string(text_at(*found, 1))};
+      const bool is_first_alike = !best && same_name(name, wanted.name);
+      if (is_exact || is_first_alike) best = {name, std::u16string(text_at(*found, 1))};
     }
     if (best) return best;
   }

@@ -114,7 +114,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     for (Column& column : columns) {
       const bool may_be_number = column.type == Type::decimal && column.length == 28 && column.scale == 6;
       const bool may_be_text = column.type == Type::text && column.length == 255;
-      if (column.table.empty() || (!may_be_number && !may_be_text)) continue;
+      if (column.table.empty()) continue;
+      if (!may_be_number && !may_be_text) continue;
       const std::u16string table = table_text({column.table, column.owner});
       const Value place[] = {std::u16string_view(table), std::u16string_view(column.origin)};
       StatementPtr found;

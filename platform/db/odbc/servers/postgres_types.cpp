@@ -73,7 +73,8 @@ const LiteralType* type_of(const Value& value, bool divided) {
   if (const auto* number = std::get_if<double>(&value)) {
     if (!std::isfinite(*number)) return &literal::no_number;
     const bool is_whole = std::abs(*number) <= INT32_MAX && *number == std::trunc(*number);
-    return is_whole && !divided ? &literal::whole_real : &literal::fraction;
+    if (is_whole && !divided) return &literal::whole_real;
+    return &literal::fraction;
   }
   if (const auto* when = std::get_if<DateTime>(&value)) {
     if (!when->has_time()) return &literal::day;

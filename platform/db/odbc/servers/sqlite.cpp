@@ -35,7 +35,8 @@ class SqliteOdbc final : public OdbcConnection {
     if (const auto* decimal = std::get_if<Decimal>(&value)) {
       const std::optional<Value> number = sqlite::as_number(*decimal);
       const auto* real = number ? std::get_if<double>(&*number) : nullptr;
-      const bool is_kept = number && (!real || comes_back(*real));
+      const bool is_exact = !real || comes_back(*real);
+      const bool is_kept = number && is_exact;
       return is_kept ? u"" : sqlite::too_many_digits(dec_to_string(*decimal));
     }
     const auto* number = std::get_if<double>(&value);
