@@ -89,8 +89,6 @@ struct AccessNode {
   int32_t level = 0;              // how deep a tree's item lies, from 1
   int32_t count = 0;              // of a list: all its items, of which perhaps only some are described
   std::optional<uint32_t> group;  // of a radio button: the node that its group is named after
-  int32_t row = 0;                // of a table's cell, from 1, or 0 for a heading; of a table: how many it has
-  int32_t column = 0;             // of a table's cell, from 1; of a table: how many it has
   bool operator==(const AccessNode&) const = default;
 };
 

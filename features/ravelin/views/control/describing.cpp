@@ -72,17 +72,18 @@ void Viewer::describe(ui::Accessible& self) const {
   const Piece* const current = focused() ? current_piece().second : nullptr;
   std::vector<ui::Accessible> lines;
   const std::vector<int> columns = columns_of(*scene_.layout);
-  if (!scene_.layout->form) {
-    self.row = store_->row_count();
-    self.column = int32_t(columns.size());
-  }
+  std::set<int32_t> numbered;  // a divided grid shows its rows twice, and a reader wants each only once
+  if (!scene_.layout->form) self.count = store_->row_count();
   int part = 0;
   uint16_t further = UINT16_MAX;  // for what isn't a piece: two parts with one number would be the same to a reader
   for (const Strip& strip : scene_.strips) {
     ui::Accessible line{.role = scene_.layout->form ? "panel" : "table row",
                         .selected = strip.selected,
                         .bounds = strip.clip,
-                        .part = further--};
+                        .part = further--,
+                        .count = int32_t(columns.size())};
+    const bool is_row = self.count && strip.stripe.band == &scene_.layout->detail && !strip.clip.empty();
+    if (is_row && numbered.insert(strip.stripe.row).second) line.place = strip.stripe.row;
     for (const Piece& piece : strip.stripe.pieces) {
       ui::Accessible about = describe_piece(piece, *scene_.layout->definition);
       ++part;
@@ -90,17 +91,19 @@ void Viewer::describe(ui::Accessible& self) const {
       about.bounds = piece.box.intersection(strip.clip);
       about.focused = &piece == current;
       const auto column = std::ranges::find(columns, piece.field);
-      if (piece.cell && column != columns.end()) {
-        about.column = int32_t(column - columns.begin()) + 1;
-        about.row = piece.caption ? 0 : strip.stripe.row;
-      }
-      for (const Option& option : piece.options)
-        if (piece.editor == Editor::radio)
+      const bool is_placed = piece.cell && column != columns.end() && (line.place || piece.caption);
+      if (is_placed) about.place = int32_t(column - columns.begin()) + 1;
+      if (piece.editor == Editor::radio) {
+        const bool has_focus = std::exchange(about.focused, false);
+        for (const Option& option : piece.options)
           about.parts.push_back({.role = "radio button",
                                  .name = option.label,
                                  .checked = option.on,
+                                 .focused = has_focus && option.on,
                                  .bounds = option.bounds.moved(piece.box.origin()),
                                  .part = further--});
+        about.focused = has_focus && std::ranges::none_of(piece.options, &Option::on);
+      }
       if (!about.bounds.empty()) line.parts.push_back(std::move(about));
     }
     if (!line.parts.empty()) lines.push_back(std::move(line));
