@@ -519,16 +519,17 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
 
   waiting_ = 0;
   for (AccessNode& node : nodes) {
-    if (node.focused && !is_active_) {
-      node.focused = false;
-      node.flags |= AccessNode::focusable;
-      waiting_ = node.id;
-    }
     AtkObject*& object = objects.emplace_back();
     std::optional<AccessNode>& old = before.emplace_back();
     if (node.parent < 0) name_window(canvas_, node);
     if (node.parent < 0 || objects_.contains(node.id)) continue;
     const auto kept = gone.find(node.id);
+    const bool had_focus = kept != gone.end() && facts(kept->second).node.focused;  // a menu may have the keyboard now
+    if (node.focused && !is_active_ && !had_focus) {
+      node.focused = false;
+      node.flags |= AccessNode::focusable;
+      waiting_ = node.id;
+    }
     if (kept != gone.end() && still_fits(kept->second, node)) {
       object = gone.extract(kept).mapped();
       old = std::move(facts(object).node);
