@@ -68,11 +68,13 @@ bool has_moved_on(const AccessNode& old, const AccessNode& now) {
 
 // Of a long list, only the items that are seen are children, but readers ask for the number of all items and for the
 // place of each.
-bool is_long_list(const Facts& list) { return size_t(list.node.count) > list.children.size(); }
+// A table and its rows tell their numbers in another way.
+int32_t items_of(const Facts& list) { return list.node.role.starts_with("table") ? 0 : list.node.count; }
+bool is_long_list(const Facts& list) { return size_t(items_of(list)) > list.children.size(); }
 
 void list_children(AtkObjectClass* type) {
   type->get_n_children = [](AtkObject* self) {
-    return std::max(int(facts(self).children.size()), int(facts(self).node.count));
+    return std::max(int(facts(self).children.size()), int(items_of(facts(self))));
   };
   type->ref_child = [](AtkObject* self, int index) -> AtkObject* {
     const Objects& children = facts(self).children;
@@ -270,6 +272,65 @@ void init_value(AtkValueIface* value) {
   value->get_increment = [](AtkValue*) { return 1.; };
 }
 
+// ---- Tables. Their rows are children, whose children are the cells that can be seen. The place of a cell is its
+// column, and that of its row the row; a reader counts both from 0, without the headings.
+
+bool is_cell(const AccessNode& node) {
+  return node.place && (node.role == "table cell" || node.role == "column header");
+}
+
+// Row 0 has the headings. Null if the cell is out of sight.
+AtkObject* find_cell(void* table, int row, int column) {
+  for (AtkObject* line : facts(table).children) {
+    if (facts(line).node.place != row) continue;
+    for (AtkObject* cell : facts(line).children) {
+      if (facts(cell).node.place == column) return cell;
+    }
+  }
+  return nullptr;
+}
+
+AtkObject* new_reference(AtkObject* object) { return object ? ATK_OBJECT(g_object_ref(object)) : nullptr; }
+
+void init_table(AtkTableIface* table) {
+  table->get_n_rows = [](AtkTable* self) { return int(facts(self).node.count); };
+  table->get_n_columns = [](AtkTable* self) {
+    int most = 0;
+    for (AtkObject* row : facts(self).children) most = std::max(most, int(facts(row).node.count));
+    return most;
+  };
+  table->ref_at = [](AtkTable* self, int row, int column) {
+    return new_reference(find_cell(self, row + 1, column + 1));
+  };
+  table->get_column_header = [](AtkTable* self, int column) { return find_cell(self, 0, column + 1); };
+  table->get_column_description = [](AtkTable* self, int column) -> const char* {
+    AtkObject* const heading = find_cell(self, 0, column + 1);
+    return heading ? atk_object_get_name(heading) : nullptr;
+  };
+}
+
+void init_cell(AtkTableCellIface* cell) {
+  static constexpr auto row_of = [](void* self) { return atk_object_peek_parent(ATK_OBJECT(self)); };
+  static constexpr auto table_of = [](void* self) { return atk_object_peek_parent(row_of(self)); };
+  static constexpr auto no_cells = [] { return g_ptr_array_new_with_free_func(g_object_unref); };
+  cell->get_table = [](AtkTableCell* self) { return new_reference(table_of(self)); };
+  cell->get_position = [](AtkTableCell* self, int* row, int* column) -> gboolean {
+    *row = facts(row_of(self)).node.place - 1;
+    *column = facts(self).node.place - 1;
+    return *row >= 0;
+  };
+  const auto one = [](AtkTableCell*) { return 1; };
+  cell->get_row_span = one;
+  cell->get_column_span = one;
+  cell->get_row_header_cells = [](AtkTableCell*) { return no_cells(); };
+  cell->get_column_header_cells = [](AtkTableCell* self) {
+    GPtrArray* const all = no_cells();
+    AtkObject* const heading = find_cell(table_of(self), 0, facts(self).node.place);
+    if (heading && heading != ATK_OBJECT(self)) g_ptr_array_add(all, g_object_ref(heading));
+    return all;
+  };
+}
+
 // A type of ours below one of the desktop's, with nothing added but what `init` changes.
 template <class Class = void>
 GType derive(GType parent, const char* name, void (*init)(Class*) = nullptr) {
@@ -301,6 +362,10 @@ GType type_for(const AccessNode& node) {
   static const GType text = with(derive(plain, "KxTextNode"), ATK_TYPE_TEXT, init_text);
   static const GType value = with(derive(plain, "KxValueNode"), ATK_TYPE_VALUE, init_value);
   static const GType both = with(derive(text, "KxSpinNode"), ATK_TYPE_VALUE, init_value);
+  static const GType table = with(derive(plain, "KxTableNode"), ATK_TYPE_TABLE, init_table);
+  static const GType cell = with(derive(plain, "KxCellNode"), ATK_TYPE_TABLE_CELL, init_cell);
+  if (node.role == "table") return table;
+  if (is_cell(node)) return cell;
   if (node.text && node.value) return both;
   if (node.text) return text;
   if (node.value) return value;
@@ -417,7 +482,7 @@ static void relate(const Objects& objects) {
     AtkObject* const above = branch.back();
     branch.push_back(object);
     if (!above) continue;
-    if (node.level > 1) facts(object).relations[ATK_RELATION_NODE_CHILD_OF] = {above};
+    facts(object).relations[ATK_RELATION_NODE_CHILD_OF] = {above};
     if (!is_long_list(facts(parent))) facts(above).relations[ATK_RELATION_NODE_PARENT_OF].push_back(object);
   }
   for (const auto& [group, members] : groups) {
@@ -452,12 +517,19 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
   std::vector<std::optional<AccessNode>> before;  // what each object has said of itself until now
   std::map<AtkObject*, Objects> children;
 
+  waiting_ = 0;
   for (AccessNode& node : nodes) {
     AtkObject*& object = objects.emplace_back();
     std::optional<AccessNode>& old = before.emplace_back();
     if (node.parent < 0) name_window(canvas_, node);
     if (node.parent < 0 || objects_.contains(node.id)) continue;
     const auto kept = gone.find(node.id);
+    const bool had_focus = kept != gone.end() && facts(kept->second).node.focused;  // a menu may have the keyboard now
+    if (node.focused && !is_active_ && !had_focus) {
+      node.focused = false;
+      node.flags |= AccessNode::focusable;
+      waiting_ = node.id;
+    }
     if (kept != gone.end() && still_fits(kept->second, node)) {
       object = gone.extract(kept).mapped();
       old = std::move(facts(object).node);
@@ -493,6 +565,17 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
       if (objects[i] && facts(objects[i]).node.focused == focused) tell_changes(objects[i], before[i]);
     }
   }
+}
+
+// A window may know its focus before the desktop makes it active. A reader that heard of the focus first would say the
+// window's title behind it, or never.
+void AccessTree::set_active(bool now) {
+  is_active_ = now;
+  const auto found = objects_.find(waiting_);
+  if (!now || found == objects_.end()) return;
+  waiting_ = 0;
+  facts(found->second).node.focused = true;
+  atk_object_notify_state_change(found->second, ATK_STATE_FOCUSED, true);
 }
 
 }  // namespace kx::display

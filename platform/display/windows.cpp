@@ -355,6 +355,8 @@ GtkWindowType type_for(const WindowSpec& spec) {
   return is_popup ? GTK_WINDOW_POPUP : GTK_WINDOW_TOPLEVEL;
 }
 
+static void on_active(GtkWindow* top, GParamSpec*, Window* w) { w->access.set_active(gtk_window_is_active(top)); }
+
 Window::Window(ClientRef to, WindowId number, WindowSpec first)
     : client(std::move(to)), id(number), spec(std::move(first)),
       access([this](uint32_t node) { send({.kind = Event::invoke, .code = int32_t(node)}); }),
@@ -369,6 +371,8 @@ Window::Window(ClientRef to, WindowId number, WindowSpec first)
   gtk_window_set_gravity(GTK_WINDOW(top), GDK_GRAVITY_STATIC);  // positions name the content, whatever the frame
   listen_to_input(*this);
   if (!is_popup()) {
+    access.set_active(false);
+    g_signal_connect(top, "notify::is-active", G_CALLBACK(on_active), this);
     listen_to_drops(*this);
     listen_to_drags(*this);
   }

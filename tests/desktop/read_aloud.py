@@ -46,7 +46,10 @@ try:
         assert cells[-1].queryText().getText(0, -1) == value
     assert cells[0] != cells[1]  # or the reader would keep silent
     table = pyatspi.findAncestor(cells[1], lambda node: node.getRoleName() == "table")
-    assert [[cell.name for cell in row] for row in table if row.getRoleName() == "table row"][1][0] == "Bern"
+    grid = table.queryTable()
+    assert (grid.nRows, grid.nColumns) == (1, 2)
+    assert (grid.getColumnHeader(1).name, grid.getAccessibleAt(0, 0).name) == ("people", "Bern")
+    assert tuple(grid.getAccessibleAt(0, 1).queryTableCell().position) == (True, 0, 1)
 
     # What lies in lists, also out of sight; how a tree hangs together; the group of a radio button.
     window = pyatspi.findAncestor(cells[1], lambda node: node.getRoleName() == "frame")
@@ -54,6 +57,7 @@ try:
     related = lambda node: {r.getRelationType(): r.getTarget(0).name for r in node.getRelationSet()}
     assert named("Days").childCount == 30 and named("Day 30").getIndexInParent() == 29
     assert related(named("Bergen"))[pyatspi.RELATION_NODE_CHILD_OF] == "Norway"
+    assert pyatspi.RELATION_NODE_CHILD_OF in related(named("Norway"))  # the tree: they count these steps
     assert related(named("Cash"))[pyatspi.RELATION_LABELLED_BY] == "Payment"
 
     # A value that is chosen in a closed list is read as text that comes selected.

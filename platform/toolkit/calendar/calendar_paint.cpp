@@ -248,7 +248,7 @@ static uint16_t part_of(Day day) {
 }
 
 void Calendar::describe(Accessible& self) const {
-  self.role = "calendar";
+  self.role = "panel";  // readers that come into one say its name, but not that of a calendar
   self.value = title_of(first_);
   self.parts = {{.role = "push button", .name = u"Previous month", .bounds = arrow(true), .part = back_part},
                 {.role = "push button", .name = u"Next month", .bounds = arrow(false), .part = on_part}};

@@ -14,9 +14,12 @@ namespace {
 using display::AccessNode;
 
 // What a node is remembered by: the widget's handle, with the number of a part in the 16 bits below it. An item of a
-// list has its place in the 16 bits above instead, and so keeps its object while the list scrolls.
-uint64_t key_of(const Widget& w, const Accessible& a) {
-  const uint64_t own = a.place ? uint64_t(a.place) << 48 : a.part;
+// list has its place in the 16 bits above instead, and so keeps its object while the list scrolls. So do the cells of a
+// table's `row`, each with the number of its column.
+uint64_t key_of(const Widget& w, const Accessible& a, const Accessible* row = nullptr) {
+  uint64_t own = a.part;
+  if (a.place && !row) own = uint64_t(a.place) << 48;
+  if (a.place && row && row->place) own = uint64_t(row->place) << 48 | uint16_t(a.place);
   return uint64_t(w.handle()) << 16 | own;
 }
 
@@ -45,11 +48,12 @@ class Describer {
  private:
   // The items of a list, other parts, and the child widgets.
   void add_within(Widget& w, const Accessible& about, int32_t index) {
-    add_items(w, about, index);
+    const bool is_table = about.role == "table";  // its rows stay between its headings and totals
+    if (!is_table) add_items(w, about, index);
     // Readers count all that lies in a list. So its headers lie beside it.
-    const int32_t around = about.count ? nodes[index].parent : index;
+    const int32_t around = about.count && !is_table ? nodes[index].parent : index;
     for (const Accessible& part : about.parts)
-      if (!part.place) add_part(w, part, around);
+      if (!part.place || is_table) add_part(w, part, around);
     for (const Ref<Widget>& child : Inside::children(w)) {
       if (!child->visible() || child->backdrop) continue;
       const Accessible told = accessible(*child);
@@ -71,14 +75,14 @@ class Describer {
   }
 
   // A part may have parts itself, such as the items of an open menu.
-  void add_part(Widget& w, const Accessible& part, int32_t parent) {
-    const int32_t at = add(w, part, part.bounds.moved(w.to_screen({})), parent);
-    for (const Accessible& inner : part.parts) add_part(w, inner, at);
+  void add_part(Widget& w, const Accessible& part, int32_t parent, const Accessible* row = nullptr) {
+    const int32_t at = add(w, part, part.bounds.moved(w.to_screen({})), parent, row);
+    for (const Accessible& inner : part.parts) add_part(w, inner, at, &part);
   }
 
   // Gives the place of the new node, by which others name it as their parent.
-  int32_t add(const Widget& w, const Accessible& a, Rect on_screen, int32_t parent) {
-    AccessNode node{id_of(key_of(w, a)), parent, a.role, to_utf8(a.name), to_utf8(a.description)};
+  int32_t add(const Widget& w, const Accessible& a, Rect on_screen, int32_t parent, const Accessible* row = nullptr) {
+    AccessNode node{id_of(key_of(w, a, row)), parent, a.role, to_utf8(a.name), to_utf8(a.description)};
     node.bounds = on_screen.moved(-origin_.x, -origin_.y);
     node.focused = a.focused;
     node.place = a.place;
@@ -188,8 +192,11 @@ void Desktop::State::invoke(Widget& top, uint32_t node) {
   const Ref<Widget> w = Widget::find(uint32_t(wanted >> 16));
   if (!w || !w->usable() || !w->showing()) return;
   const std::vector<Accessible> parts = accessible(*w).parts;
-  for (const Accessible& part : parts)
+  for (const Accessible& part : parts) {
     if (key_of(*w, part) == wanted) return w->on_invoke(part.part);
+    for (const Accessible& cell : part.parts)
+      if (key_of(*w, cell, &part) == wanted) return w->on_invoke(cell.part);
+  }
   w->on_invoke(uint16_t(wanted));
 }
 

@@ -19,7 +19,7 @@ const char* role_of(const Piece& piece) {
   if (piece.editor == Editor::check) return "check box";
   if (piece.cell) return "table cell";
   if (!piece.column()) return "label";
-  if (piece.editor == Editor::radio) return "grouping";
+  if (piece.editor == Editor::radio) return "panel";
   return piece.editor >= Editor::list ? "combo box" : "entry";
 }
 
@@ -52,6 +52,17 @@ ui::Accessible describe_piece(const Piece& piece, const Definition& definition) 
   return about;
 }
 
+// The fields of a grid's columns, from left to right.
+std::vector<int> columns_of(const Layout& layout) {
+  std::vector<const Item*> cells;
+  for (const Item& item : layout.detail.items)
+    if (item.cell && !item.caption) cells.push_back(&item);
+  std::ranges::stable_sort(cells, {}, [](const Item* cell) { return cell->bounds.x; });
+  std::vector<int> fields;
+  for (const Item* cell : cells) fields.push_back(cell->field);
+  return fields;
+}
+
 }  // namespace
 
 // One part for each strip that is in sight, with its pieces as further parts, from the top.
@@ -61,6 +72,9 @@ void Viewer::describe(ui::Accessible& self) const {
   self.role = scene_.layout->form ? "form" : "table";
   const Piece* const current = focused() ? current_piece().second : nullptr;
   std::vector<ui::Accessible> lines;
+  const std::vector<int> columns = columns_of(*scene_.layout);
+  std::set<int32_t> numbered;  // a divided grid shows its rows twice, and a reader wants each only once
+  if (!scene_.layout->form) self.count = store_->row_count();
   int part = 0;
   // Rows and radio buttons aren't pieces. They get numbers from the other end, since a reader takes two parts with the
   // same number for one.
@@ -69,20 +83,31 @@ void Viewer::describe(ui::Accessible& self) const {
     ui::Accessible line{.role = scene_.layout->form ? "panel" : "table row",
                         .selected = strip.selected,
                         .bounds = strip.clip,
-                        .part = further--};
+                        .part = further--,
+                        .count = int32_t(columns.size())};
+    const bool is_row = self.count && strip.stripe.band == &scene_.layout->detail && !strip.clip.empty();
+    if (is_row && numbered.insert(strip.stripe.row).second) line.place = strip.stripe.row;
     for (const Piece& piece : strip.stripe.pieces) {
       ui::Accessible about = describe_piece(piece, *scene_.layout->definition);
       ++part;
       about.part = uint16_t(part <= UINT16_MAX ? part : 0);
       about.bounds = piece.box.intersection(strip.clip);
       about.focused = &piece == current;
-      for (const Option& option : piece.options)
-        if (piece.editor == Editor::radio)
+      const auto column = std::ranges::find(columns, piece.field);
+      const bool is_placed = piece.cell && column != columns.end() && (line.place || piece.caption);
+      if (is_placed) about.place = int32_t(column - columns.begin()) + 1;
+      if (scene_.locked) about.description.clear();  // the row is read as a whole, and none of its cells is the current
+      if (piece.editor == Editor::radio) {
+        const bool has_focus = std::exchange(about.focused, false);
+        for (const Option& option : piece.options)
           about.parts.push_back({.role = "radio button",
                                  .name = option.label,
                                  .checked = option.on,
+                                 .focused = has_focus && option.on,
                                  .bounds = option.bounds.moved(piece.box.origin()),
                                  .part = further--});
+        about.focused = has_focus && std::ranges::none_of(piece.options, &Option::on);
+      }
       if (!about.bounds.empty()) line.parts.push_back(std::move(about));
     }
     if (!line.parts.empty()) lines.push_back(std::move(line));
