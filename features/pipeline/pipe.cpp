@@ -10,14 +10,16 @@ namespace kx::pipeline {
 template <class Body>
 Result Pipe::attempt(Host& host, bool repairing, const Body& body) {
   if (busy_) return already_running;
-  struct Busy {
+  busy_ = true;
+
+  // However the work ends, nothing may stay open on the source.
+  struct AtEnd {
     Pipe& pipe;
-    ~Busy() {
+    ~AtEnd() {
       pipe.busy_ = false;
       pipe.result_ = nullptr;
     }
-  } const busy{*this};
-  busy_ = true;
+  } const at_end{*this};
   cancelled_ = false;
   progress_.repairing = repairing;
   progress_.failure = {};
@@ -53,6 +55,7 @@ Result Pipe::run(Host& host, std::u16string_view text, std::optional<std::vector
 
 Result Pipe::repair(Host& host) {
   return attempt(host, /*repairing=*/true, [&] {
+    // Error rows have no blobs, which are read from the source again.
     const bool needs_source = refused_ && !refused_->definition.blobs.empty();
     if (needs_source && !host.connection(Side::source)) throw Failure{no_connection};
     check_destination(host);
@@ -67,6 +70,7 @@ void Pipe::connection_ends(Side side) {
 
 // ---- Work
 
+// With autocommit, a commit after each row needs no transaction. A definition's -1 leaves committing to the host.
 Work::Work(Pipe& pipe, Host& host, const Definition& definition)
     : host_(host), definition_(definition), progress_(pipe.progress_), result_(pipe.result_), latest_(pipe.refused_),
       cancelled_(pipe.cancelled_), transactional_(definition.commit != 1 || !host.autocommit()),
@@ -87,7 +91,7 @@ bool Work::goes_on() {
   const bool allowed = host_.let_others_run();
   if (refused_ && !refused_->rows->exist()) throw Failure{no_error_rows};
   if (!allowed || cancelled_) return false;
-  connection(Side::destination);
+  connection(Side::destination);  // throws when it has ended
   return true;
 }
 
@@ -104,7 +108,8 @@ void Work::commit() {
   restore_mode();
 }
 
-// Between two steps the connection is as its owner has set it.
+// After each commit or rollback the connection is again as its owner has set it: in a transaction, unless it has
+// autocommit.
 void Work::restore_mode() {
   db::Connection* destination = host_.connection(Side::destination);
   if (destination && !host_.autocommit()) destination->begin();
@@ -113,9 +118,9 @@ void Work::restore_mode() {
 void Work::roll_back() {
   db::Connection* destination = host_.connection(Side::destination);
   if (commits_ && destination) destination->rollback();
-  bool undone = commits_;
 
-  // Rows that were left to the host's own transaction are gone if that one is.
+  // Rows that were left to the host's own transaction are gone only if that one is.
+  bool undone = commits_;
   if (!commits_ && !host_.autocommit()) undone = !destination || destination->has_lost_transaction();
   if (undone) progress_.written = committed_;
   restore_mode();
@@ -133,7 +138,7 @@ void Work::transfer(const std::function<bool()>& rows) {
   } catch (const Failure& failure) {
     roll_back();
     result_ = nullptr;
-    // Who closes the error rows of a run wants no more of it.
+    // Somebody has closed the error rows while the pipeline ran: that cancels a run.
     const bool cancelled = failure.result == no_error_rows && !progress_.repairing;
     report(Notice::end, cancelled ? Phase::cancelled : Phase::end);
     throw;

@@ -11,8 +11,8 @@
 namespace kx::display {
 namespace {
 
-SmcConn manager = nullptr;
-guint reading = 0;
+SmcConn manager = nullptr;  // null without a session manager
+guint reading = 0;          // the main loop's source for what the manager sends
 
 void say_goodbye() {
   if (!manager) return;
@@ -20,14 +20,15 @@ void say_goodbye() {
   SmcCloseConnection(std::exchange(manager, nullptr), 0, nullptr);
 }
 
+// Says whether the session may end, after the application has been asked.
 void answer_manager(bool agreed) {
   if (!manager) return;
   SmcInteractDone(manager, !agreed);
   SmcSaveYourselfDone(manager, agreed);
 }
 
-// Nothing is saved for the next session, so only a session that ends concerns us; and questions need permission, as
-// only one program at a time may ask them.
+// The manager wants all programs to save their state. Nothing is saved for the next session, so only a session that
+// `ends` concerns us. If `questions` may be asked, the manager must permit it first, as only one program at a time may.
 void on_save(SmcConn to, SmPointer, int, int ends, int questions, int) {
   const auto ask = [](SmcConn, SmPointer) { ask_to_end(true, answer_manager); };
   const bool may_ask = ends && questions == SmInteractStyleAny;
@@ -43,6 +44,8 @@ void on_end(SmcConn, SmPointer) {
 gboolean on_readable(int, GIOCondition, void*) {
   if (IceProcessMessages(SmcGetIceConnection(manager), nullptr, nullptr) != IceProcessMessagesIOError)
     return G_SOURCE_CONTINUE;
+
+  // The manager has gone. This source ends with the answer below, and the connection closes without a farewell.
   reading = 0;
   IceSetShutdownNegotiation(SmcGetIceConnection(manager), false);
   say_goodbye();

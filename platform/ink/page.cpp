@@ -11,37 +11,38 @@ namespace {
 
 // ---- Lines
 
-// Around the origin, by an angle in radians.
+// The strokes after a turn around the origin, by an angle in radians: what has run to the right then climbs.
 Strokes turned(const Strokes& strokes, float angle) {
-  const float across = std::cos(angle);
-  const float down = std::sin(angle);
+  const float cosine = std::cos(angle);
+  const float sine = std::sin(angle);
   Strokes result = strokes;
   for (Stroke& stroke : result) {
-    for (Point& p : stroke) p = {p.x * across + p.y * down, p.y * across - p.x * down};
+    for (Point& p : stroke) p = {p.x * cosine + p.y * sine, p.y * cosine - p.x * sine};
   }
   return result;
 }
 
-// Of the strokes that aren't dots, commas or dashes.
+// How high a usual stroke of a letter is. Dots, commas and dashes are lower, so it is looked for above the middle.
 float usual_height(const std::vector<Box>& boxes) {
   std::vector<float> heights;
   for (const Box& box : boxes) heights.push_back(box.height());
   std::ranges::sort(heights);
-  return std::max(heights[heights.size() * 6 / 10], 1e-3f);
+  return std::max(heights[heights.size() * 6 / 10], 1e-3f);  // never 0, since others divide by it
 }
 
-// Level writing gathers its ink in few rows, with free ones between the lines.
-float gathering(const Strokes& strokes, float row) {
-  std::vector<float> rows;
+// Tells how level the writing is. Level lines gather their ink in few rows of the page, with free ones between them; so
+// the sum of the squares of what each row has is the greatest then.
+float gathering(const Strokes& strokes, float row_height) {
   Box all;
   for (const Stroke& stroke : strokes) all.add(box_of(stroke));
-  rows.resize(size_t(std::min(all.height() / row, 1e4f)) + 1);
+  std::vector<float> rows(size_t(std::min(all.height() / row_height, 1e4f)) + 1);  // the length of the ink in each
   for (const Stroke& stroke : strokes) {
     for (size_t i = 1; i < stroke.size(); i++) {
       const Point from = stroke[i - 1];
       const Point to = stroke[i];
-      const auto at = size_t(std::max(((from.y + to.y) / 2 - all.top) / row, 0.f));
-      rows[std::min(at, rows.size() - 1)] += std::hypot(to.x - from.x, to.y - from.y);
+      const float middle = (from.y + to.y) / 2;
+      const auto row = size_t(std::max((middle - all.top) / row_height, 0.f));
+      rows[std::min(row, rows.size() - 1)] += std::hypot(to.x - from.x, to.y - from.y);
     }
   }
   float sum = 0;
@@ -55,17 +56,17 @@ Strokes levelled(const Strokes& strokes, const std::vector<Box>& boxes) {
   for (const Box& box : boxes) all.add(box);
   const float height = usual_height(boxes);
   if (all.width() < 6 * height) return strokes;
-  constexpr int steepest = 30;
-  constexpr float degree = std::numbers::pi_v<float> / 180;
+  constexpr int steepest = 30;                               // in degrees
+  constexpr float degree = std::numbers::pi_v<float> / 180;  // in radians
   int best = 0;
-  float most = gathering(strokes, height / 4) * 1.1f;
+  float most = gathering(strokes, height / 4) * 1.1f;  // a turn must gain a tenth to be worth it
   for (int angle = -steepest; angle <= steepest; angle += 2) {
     const float found = gathering(turned(strokes, float(angle) * degree), height / 4);
     if (found <= most) continue;
     most = found;
     best = angle;
   }
-  if (!best) return strokes;
+  if (best == 0) return strokes;
   return turned(strokes, float(best) * degree);
 }
 
@@ -78,7 +79,8 @@ struct WrittenLine {
   }
 };
 
-// A few low or high strokes have been taken for a line of their own when they stand within another one.
+// Joins lines that overlap by half the height of the smaller one: a few strokes that stand low or high in their line
+// were taken for another one.
 void join_overlapping(std::vector<WrittenLine>& lines) {
   size_t i = 1;
   while (i < lines.size()) {
@@ -94,7 +96,8 @@ void join_overlapping(std::vector<WrittenLine>& lines) {
   }
 }
 
-// The middles of a line's letters lie close together, those of two lines don't. Small strokes go to the nearest line.
+// Parts level writing into its lines, from the top down. The middles of a line's letters lie at nearly the same height,
+// those of two lines don't. Small strokes say little, so they come last and go to the nearest line.
 std::vector<WrittenLine> lines_of(const Strokes& strokes) {
   std::vector<Box> boxes;
   for (const Stroke& stroke : strokes) boxes.push_back(box_of(stroke));
@@ -105,15 +108,15 @@ std::vector<WrittenLine> lines_of(const Strokes& strokes) {
   const auto is_small = [&](size_t i) { return boxes[i].height() < 0.4f * height; };
 
   std::vector<WrittenLine> lines;
-  float last = 0;
+  float previous = 0;  // the middle of the stroke before
   for (const size_t i : order) {
     if (is_small(i)) continue;
     const float middle = boxes[i].middle().y;
-    if (lines.empty() || middle - last > 0.6f * height) lines.emplace_back();
-    last = middle;
+    if (lines.empty() || middle - previous > 0.6f * height) lines.emplace_back();
+    previous = middle;
     lines.back().add(strokes[i]);
   }
-  if (lines.empty()) return {{strokes, {}}};
+  if (lines.empty()) return {{strokes, {}}};  // nothing but dots
   join_overlapping(lines);
   for (const size_t i : order) {
     if (!is_small(i)) continue;
@@ -159,13 +162,17 @@ bool has_groups(std::string_view text, std::string_view signs, size_t fewest, si
 bool is_date(std::string_view text) { return has_groups(text, "./-", 3, 3); }
 bool is_time(std::string_view text) { return has_groups(text, ":", 2, 3); }
 
-struct Named {
-  std::string_view name, characters, signs;
+// What may stand in a field whose kind has this name.
+struct ExpectedText {
+  std::string_view name;
+  std::string_view characters;
+  std::string_view others;  // characters, too
   bool blanks;
-  bool (*fits)(std::string_view);
+  bool (*fits)(std::string_view);  // null: any text of these characters does
 };
 // clang-format off
-constexpr Named expected_texts[] = {
+constexpr ExpectedText expected_texts[] = {
+    // name       characters          others          blanks fits
     {"digits",    digits,             "",             false, nullptr},
     {"number",    digits,             ".,-+",         false, nullptr},
     {"amount",    digits,             ".,-$",         false, nullptr},
@@ -179,10 +186,11 @@ constexpr Named expected_texts[] = {
 };
 // clang-format on
 
+// An unknown name allows everything.
 Expected expected_by(std::string_view name) {
-  const auto* const found = std::ranges::find(expected_texts, name, &Named::name);
+  const auto* const found = std::ranges::find(expected_texts, name, &ExpectedText::name);
   if (found == std::end(expected_texts)) return {};
-  return {allow(found->characters) | allow(found->signs), found->blanks, found->fits};
+  return {allow(found->characters) | allow(found->others), found->blanks, found->fits};
 }
 
 }  // namespace

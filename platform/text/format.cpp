@@ -1,6 +1,7 @@
 // Fills in message formats from typed values.
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 
 #include "platform/text/characters.h"
 #include "platform/text/text.h"
@@ -43,7 +44,7 @@ class Reader {
     const std::u16string_view flags = rest_.substr(0, rest_.find_first_not_of(u"-+ 0#"));
     rest_.remove_prefix(flags.size());
     const auto has = [flags](char16_t flag) { return flags.find(flag) != flags.npos; };
-    Conversion c{has(u'-'), has(u'+'), has(u' '), has(u'0'), has(u'#')};
+    Conversion c{.left = has(u'-'), .plus = has(u'+'), .blank = has(u' '), .zero = has(u'0'), .prefix = has(u'#')};
     c.width = number();
     if (take(u".")) c.precision = number();
     c.bits = bits();
@@ -69,7 +70,7 @@ class Reader {
     return value;
   }
 
-  // The size of the value; longer words come first.
+  // Takes the word for the value's size, if there is one. Words stand in front of those with which they begin.
   int bits() {
     static constexpr struct {
       std::u16string_view word;
@@ -108,7 +109,7 @@ std::u16string_view sign_of(bool negative, const Conversion& c) {
 
 // Appends a whole number, of which only as many bits count as the conversion says.
 void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
-  const int unused = 64 - c.bits;
+  const int unused = 64 - c.bits;  // moved up by so many, a value loses the bits that don't count
   const bool is_signed = c.type == u'd' || c.type == u'i';
   const bool negative = is_signed && int64_t(uint64_t(value) << unused) < 0;
   const uint64_t without_sign = negative ? 0 - uint64_t(value) : uint64_t(value);
@@ -154,8 +155,8 @@ void put_real(std::u16string& out, const Conversion& c, double value) {
   const bool negative = digits[0] == '-';
   std::u16string body(negative ? digits + 1 : digits, end);
   if (type != c.type) upper_in_place(body);
-  const bool is_finite = value - value == 0;  // "00inf" would be odd
-  put_padded(out, c, sign_of(negative, c), body, c.zero && is_finite);
+  const bool zeros = c.zero && std::isfinite(value);  // "00inf" would be odd
+  put_padded(out, c, sign_of(negative, c), body, zeros);
 }
 
 // The natural form of a value, whatever the conversion.

@@ -18,16 +18,16 @@ namespace {
 constexpr uint32_t minute = 60'000;      // milliseconds
 constexpr uint32_t most_of_a_kind = 10;  // in a minute
 constexpr size_t most_kinds = 100;       // what goes beyond them is all of one kind
-constexpr size_t longest = 4000;
+constexpr size_t longest = 4000;         // characters of a line
 
 // Lines that say much the same, within a minute from the first one.
 struct Kind {
-  uint32_t begun;
+  uint32_t begun;  // by tick_count(), in milliseconds
   uint32_t count = 0;
-  std::u16string last;  // of those that weren't written
+  std::u16string last;  // the last line that wasn't written
 };
 
-// After the minute people learn what they haven't seen.
+// When the minute is over, a line says how many others weren't written.
 void tell_count(const Kind& kind) {
   if (kind.count <= most_of_a_kind) return;
   write_log(format_text(u"%d more like this: %s", kind.count - most_of_a_kind, kind.last));
@@ -43,7 +43,7 @@ void write_log(std::u16string_view line) {
   char time[32];
   std::strftime(time, sizeof time, "%Y-%m-%d %H:%M:%S", &local);
 
-  // Whoever is logged can't add lines of his own.
+  // A text from outside could hold a line break, and then what looks like a line of its own.
   std::string text = to_utf8(line);
   std::ranges::replace_if(
       text, [](char c) { return uint8_t(c) < ' '; }, ' ');
@@ -62,12 +62,17 @@ void write_log_sparingly(std::u16string_view line, std::u16string_view kind_name
 
   // Kinds whose minute is over are forgotten.
   const std::lock_guard lock(mutex);
-  std::erase_if(kinds, [&](const auto& known) {
-    const bool over = now - known.second.begun >= minute;
-    if (over) tell_count(known.second);
-    return over;
-  });
+  for (auto known = kinds.begin(); known != kinds.end();) {
+    const bool is_over = now - known->second.begun >= minute;
+    if (is_over) {
+      tell_count(known->second);
+      known = kinds.erase(known);
+    } else {
+      ++known;
+    }
+  }
 
+  // When there are too many kinds, all new ones share the one without a name.
   if (kinds.size() >= most_kinds && !kinds.contains(name)) name.clear();
   Kind& kind = kinds.try_emplace(std::move(name), Kind{now}).first->second;
   ++kind.count;

@@ -41,9 +41,9 @@ namespace kx {
 #define KX_XML_POINTER(name) extern decltype(&::name) name;
 KX_XML_FUNCTIONS(KX_XML_POINTER)
 #undef KX_XML_POINTER
-void free_xml_text(xmlChar*);
+void free_xml_text(xmlChar*);  // xmlFree, which is a variable in the library
 
-// Before any of them. False, with the problem, when the machine has no libxml2.
+// Must be called before any of these functions. False, with the problem, when the machine has no libxml2.
 bool open_libxml(XmlProblem&);
 
 }  // namespace kx

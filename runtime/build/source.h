@@ -18,7 +18,7 @@ struct SourceKey {
   uint32_t overload = 0;
 };
 
-// Of the word, text in quotes, comment or other character with which a source goes on.
+// The length of what a source begins with: a word, a text in quotes, a comment or a single other character.
 size_t token_length(std::u16string_view text);
 bool is_identifier(std::u16string_view);
 
@@ -33,16 +33,18 @@ class ObjectText {
   }
   const SourceBlock* find(const SourceKey&) const;
 
-  // In place of such a piece, or where such pieces stand. An empty text takes the piece out.
+  // Puts the piece in place of the one with this key. If there is none, it is added where pieces of its kind stand. An
+  // empty text takes the old piece out.
   void store(const SourceKey&, std::u16string_view piece);
-  // Only its declaration changes. False when the type declares no such field.
+  // These change the declaration of a field, but no script that uses it. False when the type declares no such field.
   bool rename_field(std::u16string_view type, std::u16string_view field, std::u16string_view name);
   bool delete_field(std::u16string_view type, std::u16string_view field);
 
  private:
   void replace(size_t start, size_t length, std::u16string_view piece);
   size_t place_for(const SourceKey&) const;
-  // The "forward prototypes" of a type follow its functions.
+  // Writes the "forward prototypes" of a type anew after its functions have changed. `had_scripts` has the names of
+  // those that had a script before.
   void ob_build_forward_prototypes(std::u16string_view owner, const std::vector<std::u16string>& had_scripts);
   std::vector<std::u16string> functions_of(std::u16string_view owner) const;
 
@@ -50,7 +52,7 @@ class ObjectText {
   std::vector<SourceBlock> blocks_;
 };
 
-// A script without the comments in front of it, as its lines are counted.
+// A script without the comments in front of it. The numbers of its lines count from there.
 std::u16string_view from_its_heading(std::u16string_view script);
 
 // ---- Questions about a compiled entry that need no more than its head

@@ -35,21 +35,22 @@ class QuietErrors {
 constexpr int refers_to_symbol = 1;
 constexpr int refers_to_inner_class = 2;
 
-// States of a prototype. One that was compiled before a built-in ancestor got a routine like it stands beside that one:
-// it doesn't replace what it has never known.
+// States of a prototype, which can have several.
 constexpr uint8_t state_obsolete = 1;
 constexpr uint8_t state_local = 2;
-constexpr uint8_t state_beside_built_in = 4;
+constexpr uint8_t state_beside_built_in = 4;  // compiled before a built-in ancestor got a routine like it
 constexpr uint8_t state_external = 8;
-constexpr uint8_t state_replaces_built_in = 16;
+constexpr uint8_t state_replaces_built_in = 16;  // overrides a function of a built-in ancestor
 
-// Values that are the place of a constant in the pool of their `group`, also while they live.
+// Whether the value is only the place of a constant in the pool of its `group`, also while scripts run. Any
+// other is replaced by what the pool has at that place.
 inline bool stays_in_pool(const OBDATA& n) {
   if (n.type == type_cursor || n.type == type_dbproc) return !n.is_array();
   return is_any_constant(n);
 }
 
-// First values that only the group which declares them can read: an any may hold a value of its enumerations.
+// Whether only the group that declares a field or variable can read its first value: that of an any may belong to an
+// enumeration of the group.
 inline bool needs_declaring_group(const OBDATA& n) {
   const bool is_constant_any = n.type == type_any && n.style() == style_constant;
   return is_constant_any || stays_in_pool(n);
@@ -58,19 +59,21 @@ inline bool needs_declaring_group(const OBDATA& n) {
 // Whether two places hold values of one kind, in the same way.
 bool same_shape(const OBDATA& a, const OBDATA& b);
 
-// The record of a group's global symbol in which this session keeps what it stands for; null when there is none. A
-// group without a number belongs to this session alone.
+// Groups are shared by sessions, but the global symbols that they refer to may stand for something else in each. This
+// is the session's own record of such a symbol; null when there is none. A group without a number belongs to one
+// session, and so do its records.
 GlobalSymbol* session_symbol(ObThis*, OB_GROUP_DATA&, uint32_t index);
-// Looks it up when that hasn't happened yet. False when it can't be had.
+// Finds what the symbol stands for, unless that is known already. False when there is no such thing.
 bool resolve_symbol(ObThis*, OB_GROUP_DATA&, GlobalSymbol&);
 
-// What a run-time class knows of its class. It stays where it is when its class is declared anew, since those of
-// descendants point to it.
+// Fills in the run-time class of a class. When the class is declared anew, the same record is filled in again, since
+// the run-time classes of descendants point to it.
 void describe_runtime_class(ObThis*, const ClassPlace&, OB_RUNTIME_CLASS&);
 
-// A class within an ancestor of `around` is replaced by the version that the group of `around` has of it.
+// The version that the group of `around` has of a class, when that lies within an ancestor of `around`. Any other class
+// is answered as it is.
 ClassPlace own_version(ObThis*, const ClassPlace& around, const ClassPlace& type);
-// The same type as the group of `around` names it, declared there when need be.
+// The number by which the group of `around` calls that version, which is declared there when need be.
 uint16_t ob_promote_class(ObThis*, const ClassPlace& around, const ClassPlace& type);
 
 // The flag word of a variable, field or item of that type.
@@ -79,18 +82,20 @@ uint16_t declared_flags(ObThis*, OB_GROUP_DATA&, uint16_t type);
 // Frees what the first values of the fields own.
 void free_image(ObThis*, std::vector<OBDATA>& image);
 
-// Whether two types as two groups name them are the same.
+// Whether number `a` in one group and number `b` in another stand for the same type.
 bool same_type(ObThis*, OB_GROUP_DATA& a_group, uint16_t a, OB_GROUP_DATA& b_group, uint16_t b);
 
-// Of the routines of that name those that the class itself declares.
+// The routines of that name that the class itself declares, without those of its ancestors.
 std::vector<PrototypePlace> ob_lookup_own_routine(ObThis*, const ClassPlace&, std::u16string_view name, RoutineFilter);
 
-// Whether two declarations take arguments of the same types.
+// Whether two declarations take arguments of the same types; `passed_otherwise`: the types are the same, but not
+// whether each is passed by value, by reference or read-only.
 enum class Likeness : uint8_t { different, same, passed_otherwise };
 Likeness compare_parameters(ObThis*, OB_GROUP_DATA& a_group, const OB_PROTOTYPE& a, OB_GROUP_DATA& b_group,
                             std::span<const Parameter> b);
 
-// Of the class's own table; false when it has no such field, or has the new name. The image has to be built again.
+// These change the class's own fields, not inherited ones. False when there is no such field, or already one of the new
+// name. Afterwards the caller has to build the image of first values again.
 bool ob_type_field_rename(const ClassPlace&, std::u16string_view field, std::u16string_view name);
 bool ob_type_field_delete(const ClassPlace&, std::u16string_view field);
 

@@ -10,11 +10,13 @@
 
 namespace kx {
 
-// Records are told, and end with their session, youngest first. By then its objects have gone.
+// A session tells its records what happens to it, the youngest record first, and destroys them when it ends itself. Its
+// objects have gone by then.
 class FeatureState {
  public:
   virtual ~FeatureState() = default;
-  // The collector runs: ob_mark_value_references for what only this record knows.
+  // The collector looks for objects that are still in use. Call ob_mark_value_references for those that only this
+  // record holds.
   virtual void mark(ObThis*) {}
   // The application object has gone, perhaps to start again.
   virtual void application_ends(ObThis*) {}
@@ -38,7 +40,7 @@ State* find_state(const ObThis* s) {
   return static_cast<State*>(s->features.by_slot[feature_slot<State>()]);
 }
 
-// Made on first use, with the session if its constructor takes one.
+// The session's record, which is made on first use. Its constructor gets the session if it takes one.
 template <class State>
 State& state_of(ObThis* s) {
   if (State* known = find_state<State>(s)) return *known;
@@ -50,7 +52,7 @@ State& state_of(ObThis* s) {
   return *state;
 }
 
-// For the object manager.
+// Only the object manager calls these.
 void tell_features(ObThis*, void (FeatureState::*what)(ObThis*));
 void end_features(ObThis*);
 

@@ -28,11 +28,13 @@ enum class TraceResult : uint16_t {
   no_libraries = 25
 };
 
+// What a record tells of. `begin` stands for tracebegin as well as traceend, and `collect` for a run of the collector.
 enum class Activity : uint8_t { routine = 1, line, pcode, esql, create, destroy, user, error, begin, collect };
 enum class TraceCategory : uint8_t { entry = 1, exit, atomic };
 enum TraceTimer : uint32_t { OB_TIMER_NONE = 1, OB_TIMER_CLOCK, OB_TIMER_PROCESS, OB_TIMER_THREAD };
 
-// The routine that stands around all that happens between a begin and its end.
+// Between tracebegin and traceend, a trace has a routine that doesn't exist: all calls lie within it, so that they make
+// one tree.
 constexpr uint32_t root_class = 0xFFFFFFFF;
 constexpr uint32_t root_routine = 0xFFFF;
 

@@ -33,7 +33,7 @@ class VEK_MARSHALING final : public OB_MARSHALING {
     return caller_->addRequest(std::make_shared<ObDataRequest>(sequence));
   }
 
-  // Nobody calls this side.
+  // These are for the side that is called, which this never is.
   bool beginServing() override { return false; }
   OB_OBJECT_BASE* getTarget(ObThis*) override { return nullptr; }
   CallArguments* getArguments(ObThis*) override { return nullptr; }
@@ -99,7 +99,7 @@ bool VEK_MARSHALING::writeInvokeRequest(ObThis* s, const ClassPlace& type, std::
   if (type.is_object() && answer_here(s, arguments)) return local_;
   const TracedValue traced(trace_.get(), u"Write Invoke Request: %s\r\n", to_utf16(operation_));
   ComponentValueWriter writer(s, stream_, trace_.get());
-  std::vector<bool> null_marks{false};
+  std::vector<bool> null_marks{false};  // the first one is the result's
   for (size_t i = 0; i < arguments.size(); ++i) {
     const OBDATA* const value = value_of(s, arguments[i]);
     const ComponentRoutine::Argument& declared = routine_->arguments[i];
@@ -111,8 +111,9 @@ bool VEK_MARSHALING::writeInvokeRequest(ObThis* s, const ClassPlace& type, std::
   return true;
 }
 
-// Two functions of every component need no request, or one of the ORB's own. False: the call is for neither of them.
-// `local_` tells whether there is an answer.
+// Every component has a function that narrows a reference to a class, and one that asks for an interface. The ORB
+// answers both, perhaps with a request of its own. False: the call is for another function. Otherwise `local_` tells
+// whether there is an answer.
 bool VEK_MARSHALING::answer_here(ObThis* s, std::span<const OBDATA> arguments) {
   const bool narrow = operation_ == "_narrow__LRCfluxobject__CXS";
   if (!narrow && operation_ != "_is_a__BXS") return false;
@@ -266,9 +267,10 @@ void VekSession::endLogin() {
   owns_login_ = false;
   orb::Stream nothing;
   orb::limit_calls(server, std::chrono::seconds(5));  // the machine may have gone
-  orb::invoke(server, "disconnect", nothing, true);
+  orb::invoke(server, "disconnect", nothing, /*one_way=*/true);
 }
 
+// The request was made for a channel of this session, which sends it and puts the answer into the caller's queue.
 int32_t VekSession::addRequest(const RequestPtr& request) {
   return static_cast<VEK_MARSHALING&>(*static_cast<ObInprocRequest&>(*request).channel).send();
 }

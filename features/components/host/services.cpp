@@ -20,7 +20,7 @@ constexpr int16_t done = 0;
 constexpr int16_t failed = -1;
 constexpr int16_t no_host = 0;
 
-// The frames of the functions that pass on a vote, a question or a wish to the host.
+// These pass on a vote, a question or a wish to the host, and end the native with what it answers.
 int32_t vote(ObThis* s, ComponentHost::Vote vote) {
   ComponentHost* const host = host_of(s);
   const bool counts = host && host->vote(s, vote);
@@ -50,7 +50,8 @@ std::u16string class_behind(ObThis* s, const RefPackage* place) {
   return std::u16string(ob_class_name(s, class_handle(place->group, place->type)));
 }
 
-// Puts the object that was made into the script's variable. The answer is that of the function.
+// Puts the object that the host has made into the script's variable. `status` is what the host said, and negative after
+// a failure. The answer is that of the function.
 int32_t store(ObThis* s, RefPackage* place, int32_t status, OB_OBJECT_BASE* object) {
   if (status < 0) return status;
   if (!object) return failed;
@@ -59,7 +60,8 @@ int32_t store(ObThis* s, RefPackage* place, int32_t status, OB_OBJECT_BASE* obje
   return stored ? done : failed;
 }
 
-// A host of that kind makes its components as automation objects.
+// A host of the kind `mts` has its components as automation objects, so the new one is an oleobject that is connected
+// to the component of that name.
 int32_t connect_automation(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*& object) {
   const KeptValue made(s, rt_create_obinst(s, u"oleobject"));
   if (!made.value.object) return failed;
@@ -122,11 +124,15 @@ int32_t fn_txnservice_lookup(ObThis* s, uint32_t count) {
   std::optional<std::u16string> component;
   std::optional<std::u16string> interface;
   if (arguments.more()) component = arguments.text();
+
+  // An interface that is null is as good as none, so it doesn't make the answer null.
   const bool null = arguments.null;
-  if (arguments.more()) interface = arguments.text();
-  const bool null_interface = arguments.null && !null;
-  if (null_interface) interface.reset();  // which is as good as none
-  arguments.null = null;
+  if (arguments.more()) {
+    arguments.null = false;
+    interface = arguments.text();
+    if (arguments.null) interface.reset();
+    arguments.null = null;
+  }
   ComponentHost* const host = host_of(s);
   const bool finds_components = host && host->kind() != ComponentHost::mts;
   const bool has_arguments = place && !null;

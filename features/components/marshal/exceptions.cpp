@@ -15,6 +15,7 @@ namespace types = ids::type;
 
 namespace {
 
+// A runtime error travels as an exception with this name, which clients know.
 constexpr char runtime_error_id[] = "IDL:NYX/KXUserException:1.0";
 
 struct SystemException {
@@ -66,9 +67,9 @@ bool descends(ObThis* s, OB_OBJECT_BASE& object, uint16_t built_in) {
   return object_is_a(s, &object, class_handle(s->typedef_group_id, built_in));
 }
 
-// ---- A runtime error is one text: its own, which may hold any character, and five fields that can't hold a ";"
+// ---- A runtime error travels as one text: "TEXT;NUMBER;LINE;GROUP;CLASS;ROUTINE;"
 
-// The fields are taken from the end, so that a ";" in the text does no harm.
+// Only TEXT may hold a ";" itself. So the fields are taken from the end, and what is left is TEXT.
 ErrorStruct split_error(ObThis* s, std::u16string_view message) {
   if (message.ends_with(u';')) message.remove_suffix(1);
   const auto take_last_field = [&] {
@@ -128,7 +129,7 @@ uint32_t first_member(ObThis* s, const ClassPlace& type, std::u16string_view pat
 }  // namespace
 
 void write_runtime_error(orb::Stream& to, const ErrorStruct& e) {
-  // An empty field is sent as a space.
+  // Clients expect a space for an empty field.
   const auto field = [](std::u16string_view text) { return (text.empty() ? u" " : std::u16string(text)) + u";"; };
   const std::u16string numbers = to_utf16(std::to_string(e.number) + ";" + std::to_string(e.line) + ";");
   const std::u16string names = field(e.group_name) + field(e.class_name) + field(e.routine_name);

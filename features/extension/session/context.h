@@ -65,7 +65,7 @@ class Value final : public IKX_Value {
 
   Place place();
   void take(OBDATA);  // in place of `own`, with its type; an object is held
-  // Numbers, which are most of the values, have nothing to be freed.
+  // Gets the value ready for its next use. Numbers, which are most of the values, have nothing to be freed.
   void clear() {
     if (handle || ref || part.whole || ot_type_loc(own)) clear_slowly();
     owner = nobody;
@@ -168,8 +168,9 @@ class Handles {
     if (!entry || entry->token != token) return nullptr;
     return entry;
   }
+  // Numbers count from 1. For 0 the subtraction gives the largest number, which is beyond the end, too.
   Entry* at(uint32_t number) { return number - 1 < entries_.size() ? &entries_[number - 1] : nullptr; }
-  static uint32_t number_of(Token token) { return uint32_t(token) >> 2; }  // from 1
+  static uint32_t number_of(Token token) { return uint32_t(token) >> 2; }  // the lowest bits are the Tag
 
   Entry& of(OB_OBJECT_BASE&);
   Token of(const Part&);
@@ -219,7 +220,7 @@ class NativeCall {
   IKX_Session* session() const;  // the one of its text mode
   void release();                // its frames and local references
 
-  const bool wide;
+  const bool wide;  // its texts have 16-bit characters, not bytes
   OB_GROUP_DATA* const group;
   std::u16string mistake;  // the first thing that it has done wrong, or what it has thrown
 
@@ -247,7 +248,8 @@ class Context final : public FeatureState {
   ObThis* const s;
   IKX_Session* const wide_session;
   IKX_SessionAnsi* const ansi_session;
-  bool of_host = false, host_is_wide = true;  // the host has made the session, and ends it
+  bool of_host = false;      // the host has made the session, and ends it
+  bool host_is_wide = true;  // the text mode of that host
   Handles handles;
 
   NativeCall* call() const { return call_; }  // the innermost; null while a host works

@@ -34,7 +34,7 @@ uint16_t class_of(Activity kind) {
   }
 }
 
-// Each kind of activity has fields beyond those that all share.
+// Each kind of activity has fields beyond those that all share. What the words of each kind are, TraceActivity tells.
 void fill_own_fields(OB_OBJECT_BASE* o, const TraceActivity& a, TraceGroupMap& names) {
   const auto [first, second, third] = a.words;
   switch (a.kind) {
@@ -53,7 +53,7 @@ void fill_own_fields(OB_OBJECT_BASE* o, const TraceActivity& a, TraceGroupMap& n
       ob_set_field(o, ids::traceobject::iscreate, node_boolean(a.kind == Activity::create));
       break;
     case Activity::user:
-    case Activity::error:  // its fields lie in the same places
+    case Activity::error:  // the fields of traceerror have the same numbers
       ob_set_string_field(o, ids::traceuser::message, a.text);
       ob_set_long_field(o, ids::traceuser::argument, int32_t(first));
       break;
@@ -66,36 +66,39 @@ void fill_own_fields(OB_OBJECT_BASE* o, const TraceActivity& a, TraceGroupMap& n
 
 OB_OBJECT_BASE* next_activity(ObThis* s, Reader& reader) {
   namespace fields = ids::traceactivitynode;
-  TraceActivity a;
-  bool found = reader.names && reader.file.next(a);
-  while (found && a.kind == Activity::pcode) found = reader.file.next(a);  // nobody writes them, and they have no class
+  TraceActivity activity;
+  bool found = reader.names && reader.file.next(activity);
+
+  // Scripts have no class for activities of p-code. Our traces have none, but the format knows them.
+  while (found && activity.kind == Activity::pcode) found = reader.file.next(activity);
   if (!found) {
     reader.last_error = reader.file.damaged() ? TraceResult::invalid_format : TraceResult::no_more_nodes;
     return nullptr;
   }
-  OB_OBJECT_BASE* const object = ob_instantiate_system_object(s, class_of(a.kind));
+  OB_OBJECT_BASE* const object = ob_instantiate_system_object(s, class_of(activity.kind));
   if (!object) return nullptr;
-  ob_set_field(object, fields::activitytype, enumerated(s, ids::type::traceactivity, uint16_t(a.kind)));
-  ob_set_field(object, fields::category, enumerated(s, ids::type::tracecategory, uint16_t(a.category)));
-  ob_set_field(object, fields::timervalue, reader.seconds(s, a.time));
-  fill_own_fields(object, a, *reader.names);
+  ob_set_field(object, fields::activitytype, enumerated(s, ids::type::traceactivity, uint16_t(activity.kind)));
+  ob_set_field(object, fields::category, enumerated(s, ids::type::tracecategory, uint16_t(activity.category)));
+  ob_set_field(object, fields::timervalue, reader.seconds(s, activity.time));
+  fill_own_fields(object, activity, *reader.names);
   return object;
 }
 
-// Dumping a trace over itself would destroy it before it is read.
+// Two paths may lead to one file. False when one of the files doesn't exist.
 bool is_same_file(const std::string& a, const std::string& b) {
-  struct stat x;
-  struct stat y;
-  if (stat(a.c_str(), &x) || stat(b.c_str(), &y)) return false;
-  return x.st_dev == y.st_dev && x.st_ino == y.st_ino;
+  struct stat a_status;
+  struct stat b_status;
+  if (stat(a.c_str(), &a_status) != 0 || stat(b.c_str(), &b_status) != 0) return false;
+  return a_status.st_dev == b_status.st_dev && a_status.st_ino == b_status.st_ino;
 }
 
-// Refuses while the session is being traced. When both reading and writing fail, the answer tells of the reading.
+// Lists a trace as text. Refuses while the session is being traced. When both reading and writing fail, the answer
+// tells of the reading.
 TraceResult ob_dump_trace(ObThis* s, std::u16string_view from, std::u16string_view to) {
   if (s->trace) return TraceResult::already_open;
   const std::string input = native_path(from);
   const std::string output = native_path(to);
-  if (is_same_file(input, output)) return TraceResult::open_error;
+  if (is_same_file(input, output)) return TraceResult::open_error;  // writing would destroy what is to be read
   TraceFile file;
   const TraceResult opened = file.open_unchecked(input);
   if (opened == TraceResult::open_error) return opened;
@@ -120,8 +123,12 @@ int32_t FN_DumpTrace(ObThis* s, uint32_t count) {
 }
 
 int32_t traceFile_GetNumberOfActivities(ObThis* s, uint32_t) { return source_activities(s); }
-int32_t traceFile_GetFileName(ObThis* s, uint32_t) { return source_text(s, false, false); }
-int32_t traceFile_GetApplicationName(ObThis* s, uint32_t) { return source_text(s, true, false); }
+int32_t traceFile_GetFileName(ObThis* s, uint32_t) {
+  return source_text(s, /*application=*/false, /*null_without=*/false);
+}
+int32_t traceFile_GetApplicationName(ObThis* s, uint32_t) {
+  return source_text(s, /*application=*/true, /*null_without=*/false);
+}
 int32_t traceFile_GetCollectionTime(ObThis* s, uint32_t) { return source_collection_time(s); }
 
 int32_t traceFile_GetLastError(ObThis* s, uint32_t) {
@@ -129,7 +136,7 @@ int32_t traceFile_GetLastError(ObThis* s, uint32_t) {
   return answer_result(s, reader ? reader->last_error : TraceResult::not_open);
 }
 
-// A reader that has failed stays until it is closed.
+// A reader that has failed stays until the script closes it, so that `lasterror` can tell why.
 int32_t traceFile_Open(ObThis* s, uint32_t) {
   Arguments in(s);
   const std::u16string_view name = in.text();

@@ -101,6 +101,7 @@ bool has_room(const BuiltIn& function, size_t parameter, const Value& argument) 
   switch (function.parameters[parameter]) {
     case u'i': return is_within(INT16_MIN, INT16_MAX);
     case u'l': return is_within(INT32_MIN, INT32_MAX);
+    // A text can be refused by the native itself; a number must fit into the type of the result.
     case u'N': return std::holds_alternative<Text>(argument) || !is_null(convert_number(argument, function.result));
     default: return true;
   }
@@ -199,6 +200,8 @@ Value take_result(const OBDATA& node, uint16_t type, std::u16string& text) {
   }
   const auto* bytes = std::get_if<db::Bytes>(&value);
   if (!bytes) return value;
+
+  // `text` also lends its memory to the bytes of a blob, two to a character.
   text.assign(bytes->size() / 2 + 1, u'\0');
   auto* const copy = reinterpret_cast<uint8_t*>(text.data());
   return db::Bytes(copy, std::ranges::copy(*bytes, copy).out);
@@ -211,7 +214,7 @@ Value call_native(ObThis* s, const Expression& call, std::span<OBDATA> nodes, st
     std::span<OBDATA> nodes;
     ArgumentList arguments = s->call.arguments;
     OT_EXPR_STACK_SLOT result = s->call.result;
-    bool return_set = std::exchange(s->call.return_set, false);
+    bool return_set = s->call.return_set;
     ~Outer() {
       for (OBDATA& node : nodes) ot_free_out_node(s, node);
       ot_no_return_val(s);
@@ -220,13 +223,15 @@ Value call_native(ObThis* s, const Expression& call, std::span<OBDATA> nodes, st
       s->call.return_set = return_set;
     }
   } const outer{s, nodes};
+  s->call.return_set = false;
   s->call.arguments = {nodes.data(), sizeof(OBDATA), uint32_t(nodes.size()), 0};
   const bool done = call.native(s, uint32_t(nodes.size())) && s->call.return_set;
   if (!done) return {};
   return take_result(s->call.result.node, call.type, text);
 }
 
-// A formula belongs to a definition, so a date written there doesn't depend on who reads it, as one in a script does.
+// A date in a text, as a native reads it whatever the user's settings are. In a script, 1/2/2020 depends on who runs
+// it; but a formula belongs to a definition, which must mean the same to everybody.
 std::u16string alike_for_everybody(Text text) {
   DateTime moment;
   if (!datetime_parse(moment, text, DateKind::datetime, DateOrder::anybody)) return {};

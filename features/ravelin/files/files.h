@@ -1,4 +1,4 @@
-// A store's rows into files and forms, and back.
+// Saves the rows of a store in files and HTML forms, and brings them back from there.
 #pragma once
 #include "features/ravelin/files/tables.h"
 #include "features/ravelin/store/store.h"
@@ -10,21 +10,25 @@ bool save_as(Store&, const std::string& path, FileType, bool headings, Encoding)
 // Saves the visible columns and formulas of the detail, as they are displayed.
 bool save_shown(Store&, const std::string& path, const Delimiters&, bool labels, Encoding);
 
-// Lines and fields count from 1; a negative number leaves the choice open.
+// The part of a file or text that is imported. Lines, fields and columns count from 1; a negative number leaves the
+// choice open.
 struct ImportRange {
   int32_t first_line = 1;
   int32_t last_line = -1;
   int first_field = -1;
   int last_field = -1;
-  int first_column = -1;
+  int first_column = -1;  // of the store: it takes the first field, the next column the next one
 };
-// Both give the number of rows, or -1.
+// Imports append rows to the store. They answer how many, or -1 when nothing was imported.
 int32_t import_file(Store&, const std::string& path, FileType, const ImportRange&);
 int32_t import_text(Store&, Text, FileType, const ImportRange&);
-// Imports what a person has copied: values are as people write them, and lists have their labels. Rows of a grid come
-// with the names of their columns, which then say where each field goes; automatic columns are left to the database.
-constexpr const char* column_names_clip = "text/x-ravelin-columns";  // and lines of their values, in UTF-8
-// When a person pastes them without a script, the columns' checks are made.
+
+// Rows that are copied from a grid lie on the clipboard as text, and once more in this format: a line with the names of
+// their columns, then lines with the values as they are stored, all in UTF-8.
+constexpr const char* column_names_clip = "text/x-ravelin-columns";
+// Imports what a person has copied: values are as people write them, and lists have their labels. `column_names` is
+// what the clipboard has in the format above, or empty. The names say where each field goes; automatic columns are left
+// to the database. When a person pastes without a script (`by_person`), the columns' checks are made.
 int32_t import_pasted(Store&, Text, FileType, const ImportRange&, Text column_names, bool by_person = false);
 
 // What a form shows. Rows and columns count from 1; 0 and less leave a bound open.
@@ -35,7 +39,10 @@ struct FormRange {
   int last_column = 0;
   Buffer buffer = Buffer::primary;
 };
+// A form in which a browser shows the rows and lets people change them, and the style sheet of its page. The browser
+// sends it to `action`. False when the store has an error.
 bool write_html_form(Store&, Text action, FormRange, std::u16string& form, std::u16string& style);
-bool apply_posted(Store&, Text posted);  // types in what a browser has sent from such a form
+// Types in what a browser has sent from such a form.
+bool apply_posted(Store&, Text posted);
 
 }  // namespace kx::ravelin

@@ -23,7 +23,7 @@ enum class GraphPart : uint8_t {
 // clang-format on
 enum class Order : uint8_t { unsorted, ascending, descending };
 constexpr GraphType graph_type(int code) {
-  const bool exists = code >= 1 && code <= 16;
+  const bool exists = code >= int(GraphType::area) && code <= int(GraphType::block_3d);
   return exists ? GraphType(code) : GraphType::column;
 }
 constexpr Order order_of(int code) {

@@ -15,9 +15,10 @@ namespace f = ids::dropdownlistbox;
 namespace pictured = ids::dropdownpicturelistbox;
 using ui::DropDown;
 
+// Codes of notices, beside those of the widget, DropDown::Code.
 enum Code { no_space = -1, got_focus = 3, lost_focus, modified = 19, drop, enter, leave, within };
 
-// For scripts its height includes the list, also while that is closed.
+// For scripts, the height of such a control includes its list, also while that is closed.
 class DropDownRecord : public ListRecord {
  public:
   DropDownRecord() : ListRecord(pictured::picturename) {}
@@ -72,7 +73,8 @@ void DropDownRecord::tell_if_modified() {
   widget->command(modified);
 }
 
-// Keys that work the list are none of the window's. What is typed into the edit runs no events of keys.
+// A key that opens the list, walks through it or closes it is not offered to the window's events and accelerators. What
+// is typed into the edit runs no events of keys.
 int32_t DropDownRecord::key(const Message& m) {
   const bool with_alt = m.message == WM_SYSKEYDOWN;
   const bool edits = field().editable();
@@ -80,14 +82,13 @@ int32_t DropDownRecord::key(const Message& m) {
   const bool is_enter = m.wparam == ui::key_enter && !with_alt;
   const BoxWatch boxes;
   if (edits && is_enter) tell_if_modified();
-  if (boxes.has_come()) return 0;
+  if (!live || boxes.has_come()) return 0;
 
   // Up and down walk through the list; in a field that is typed into only Alt does, which opens it.
   const bool is_vertical = m.wparam == ui::key_up || m.wparam == ui::key_down;
   const bool walks = is_vertical && (with_alt || !edits);
   const bool ends_choice = m.wparam == ui::key_enter || m.wparam == ui::key_escape;
   const bool works_list = walks || (ends_choice && was_open);
-  if (!live) return 0;
   if (!works_list && FN_ControlPreProcessMessage(*this, m)) return 0;
   if (edits) return widget->behave(m);
   return dispatch(m);
@@ -133,8 +134,9 @@ void set_kind(CtlData& c, const Field&) {
 
 void set_bars(CtlData& c, const Field&) {
   ui::ListBox& list = record(c).list();
-  const bool across = c.flag(f::hscrollbar) && c.flag(f::showlist);  // a list that drops down grows instead
-  c.as<DropDown>().set_list_width(c.flag(f::hscrollbar) ? -1 : 0);
+  const bool across = c.flag(f::hscrollbar) && c.flag(f::showlist);
+  const int32_t widest_item = -1;
+  c.as<DropDown>().set_list_width(c.flag(f::hscrollbar) ? widest_item : 0);  // a list that drops down grows instead
   list.set_scrolls_across(across);
   list.set_hscrollbar(across);
   list.set_vscrollbar(c.flag(f::vscrollbar));
@@ -271,7 +273,7 @@ int32_t fnPDDInsertItem(ObThis* s, uint32_t) {
 // selectitem(text, after) or selectitem(index). A text that no item begins with changes nothing; an index that none has
 // empties the field.
 int32_t fnCOMBOSelectItem(ObThis* s, uint32_t count) {
-  const auto chosen = [](DropDownRecord& c, int32_t index) {
+  const auto store_choice = [](DropDownRecord& c, int32_t index) {
     c.store_shown();
     return c.list().has(index) ? index + 1 : 0;
   };
@@ -279,11 +281,11 @@ int32_t fnCOMBOSelectItem(ObThis* s, uint32_t count) {
     return method<int16_t>(s, [&](DropDownRecord& c, Text text, int16_t after) {
       const int32_t index = c.list().find(text, after - 1);
       if (index >= 0) c.field().choose(index);
-      return chosen(c, index);
+      return store_choice(c, index);
     });
   return method<int16_t>(s, [&](DropDownRecord& c, int16_t index) {
     c.field().choose(index - 1);
-    return chosen(c, index - 1);
+    return store_choice(c, index - 1);
   });
 }
 
@@ -323,7 +325,7 @@ int32_t fnCOMBOReplaceText(ObThis* s, uint32_t) {
   });
 }
 
-// From 0 nothing is selected, and the caret stays.
+// With a start of 0 nothing is selected, and the caret stays. A negative length reaches to the end of any usual text.
 int32_t fnCOMBOSelectText(ObThis* s, uint32_t) {
   return method<int32_t>(s, [](DropDown& field, int16_t start, int16_t length) {
     if (!field.editable()) return -1;

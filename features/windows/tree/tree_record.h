@@ -42,7 +42,7 @@ class TreeRecord final : public CtlData {
 
  private:
   std::vector<HeldValue> data_;      // by handle
-  std::vector<HeldValue> orphaned_;  // of deleted items, until destructors may run
+  std::vector<HeldValue> orphaned_;  // of deleted items: ending a value may run a script, which has to wait
 };
 
 }  // namespace kx

@@ -13,19 +13,20 @@ namespace kx::com {
 inline constexpr CLSID CLSID_EmbeddedFile = KX_GUID(0x111);
 inline constexpr CLSID CLSID_Link = KX_GUID(0x112);
 
-// ---- Storage. Whoever gives an element that belongs to a file marks its document as changed.
+// ---- Storage. Writing to the element of a file doesn't tell that its document has changed: the caller has to.
 
 Ref<IStorage> storage_on(std::shared_ptr<Element>);
 std::shared_ptr<Element> element_of(IStorage*);                             // null when the storage is somebody else's
 std::string read_stream(const Element& storage, std::u16string_view name);  // empty when it isn't there
 void write_stream(Element& storage, std::u16string_view name, std::string_view bytes);
 
-// Runs work of components that nobody has asked for just now. Whoever can catch their faults puts itself in.
+// Runs code of a component that isn't the answer to a call, such as bringing a link up to date. It is a variable, since
+// features/ole puts a function there that survives the component's faults.
 extern bool (*run_component)(const std::function<void()>& work);
 
 // ---- What all built-in objects have in common
 
-// An object that does nothing, of which each built-in one overrides what it can do.
+// An object that can do nothing. Each built-in one overrides what it can do.
 class BuiltIn : public Object<IOleObject, IViewObject2, IPersistStorage, IDataObject> {
  public:
   HRESULT SetClientSite(IOleClientSite*) override { return S_OK; }
@@ -55,7 +56,7 @@ class BuiltIn : public Object<IOleObject, IViewObject2, IPersistStorage, IDataOb
   HRESULT SetData(const OLECHAR*, const SAFEARRAY*) override { return DV_E_FORMATETC; }
 
  protected:
-  // Tells all sinks. Any of them may take others away meanwhile.
+  // Calls a function of all sinks. Any of them may take others away meanwhile.
   void tell(void (IAdviseSink::*what)());
   SIZE extent_{};
   bool dirty_ = false;

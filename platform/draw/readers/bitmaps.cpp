@@ -25,7 +25,7 @@ uint32_t index_at(Bytes row, int32_t x, int bits) {
   return uint32_t(row[bit / 8] >> (8 - bits - int(bit % 8))) & ((1u << bits) - 1);
 }
 
-// Rows fill up to four bytes, and most files begin with the lowest one.
+// Each row takes a multiple of four bytes. Most files begin with the lowest row.
 void read_rows(const DibFormat& format, Input& in, Bitmap& bitmap) {
   auto [width, height] = format.size;
   const uint32_t* masks = format.masks;
@@ -43,7 +43,7 @@ void read_rows(const DibFormat& format, Input& in, Bitmap& bitmap) {
     Input values(row);
     for (int32_t x = 0; x < width; ++x) {
       const uint32_t pixel = values.number(format.bits / 8);
-      if (format.bits == 24) to[x] = opaque | pixel;
+      if (format.bits == 24) to[x] = opaque | pixel;  // such a pixel is laid out as ours
       else to[x] = premultiplied(color_of(pixel));
     }
   }
@@ -95,13 +95,15 @@ bool is_invisible(const Bitmap& bitmap) {
   return std::ranges::all_of(bitmap.pixels, [](uint32_t pixel) { return pixel == 0; });
 }
 
-// The picture, and below it a mask of what is left out. With 32 bits the fourth byte is alpha, if any is set.
+// An icon has the rows of its picture, then those of a mask with a bit for each pixel that is left out; its height
+// counts both. With 32 bits for a pixel, the fourth byte is alpha, and the mask doesn't count. But some programs leave
+// all alpha at 0: then the pixels are read again without it, and the mask counts.
 Bitmap read_icon_dib(Bytes entry, Budget& budget) {
   Input in(entry);
   DibFormat format(in);
   format.size.height /= 2;
   Input again = in;
-  if (format.bits == 32) format.masks[3] = opaque;
+  if (format.bits == 32) format.masks[3] = 0xFF000000;
   Bitmap bitmap = read_dib(format, in, budget);
   if (format.bits == 32) {
     if (!is_invisible(bitmap)) return bitmap;
@@ -112,7 +114,9 @@ Bitmap read_icon_dib(Bytes entry, Budget& budget) {
     Bytes row = in.take(format.stride(1));
     for (int32_t x = 0; x < format.size.width; ++x) {
       if (!index_at(row, x, 1)) continue;
-      const bool would_invert = bitmap.at(x, y) == 0xFFFFFFFF;  // the screen below it
+
+      // White under the mask is meant to invert the screen below, which we can't do: it becomes black.
+      const bool would_invert = bitmap.at(x, y) == 0xFFFFFFFF;
       bitmap.at(x, y) = would_invert ? opaque : 0;
     }
   }
@@ -135,21 +139,21 @@ DibFormat::DibFormat(Input& in) {
     size.height = -size.height;
     top_down = true;
   }
-  header.take(2);
+  header.take(2);  // the number of planes, which is always 1
   bits = header.u16();
   if (!oldest) {
     compression = header.u32();
-    header.take(12);
+    header.take(12);  // the length of the pixels, and how many there are in a metre
     colors = header.u32();
-    header.take(4);
+    header.take(4);  // how many colours are important
   }
 
   if (compression == masked_pixels) {
-    Input& from = length >= 52 ? header : in;
+    Input& from = length >= 52 ? header : in;  // a short header has them behind it
     const int count = length >= 56 ? 4 : 3;
     for (int i = 0; i < count; ++i) masks[i] = from.u32();
   } else if (bits == 16) {
-    masks[0] = 0x7C00;
+    masks[0] = 0x7C00;  // five bits for each colour
     masks[1] = 0x3E0;
     masks[2] = 0x1F;
   } else {

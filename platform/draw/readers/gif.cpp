@@ -8,16 +8,19 @@ namespace {
 
 using Palette = std::array<uint32_t, 256>;
 
-// Where the flags say that there is one. Colours that it hasn't stay.
+// Reads the colours that stand here, if the flags say that there are some. They may be fewer than 256: then the others
+// stay as they were.
 void read_palette(Input& in, uint8_t flags, Palette& palette) {
-  if (!(flags & 0x80)) return;
-  for (size_t i = 0; i < 2u << (flags & 7); ++i) {
-    Bytes c = in.take(3);
-    palette[i] = premultiplied({c[0], c[1], c[2]});
+  const bool has_colors = flags & 0x80;
+  if (!has_colors) return;
+  const size_t count = 2u << (flags & 7);
+  for (size_t i = 0; i < count; ++i) {
+    Bytes color = in.take(3);
+    palette[i] = premultiplied({color[0], color[1], color[2]});
   }
 }
 
-// A block of no length ends the list.
+// Data comes in blocks of up to 255 bytes, each behind its length. A block of no length ends them.
 std::vector<uint8_t> read_blocks(Input& in) {
   std::vector<uint8_t> all;
   while (uint8_t length = in.u8()) {
@@ -27,7 +30,8 @@ std::vector<uint8_t> read_blocks(Input& in) {
   return all;
 }
 
-// LZW. Every entry of the table is a stretch of what has been unpacked already.
+// Unpacks LZW. A code stands for a single byte or for an entry of the table, which is a stretch of what has been
+// unpacked already. As the table grows, so do the codes, to 12 bits at most.
 std::vector<uint8_t> unpack(Input in, int least_bits, size_t count) {
   if (least_bits < 1 || least_bits > 8) throw Damaged();
   struct Stretch {
@@ -35,7 +39,7 @@ std::vector<uint8_t> unpack(Input in, int least_bits, size_t count) {
     size_t length = 0;
   } last;
   const uint32_t clear = 1u << least_bits;
-  const uint32_t first_entry = clear + 2;
+  const uint32_t first_entry = clear + 2;  // the code between them ends the data
   std::vector<Stretch> table;
   std::vector<uint8_t> out;
   uint32_t waiting = 0;  // bits that were read, but not used yet
@@ -55,13 +59,15 @@ std::vector<uint8_t> unpack(Input in, int least_bits, size_t count) {
       bits = least_bits + 1;
       continue;
     }
+
+    // Each code makes a new entry: the stretch before it, and one byte of its own, which comes to stand right behind.
     if (last.length && first_entry + table.size() < 4096) table.push_back({last.start, last.length + 1});
     last.start = out.size();
     if (code < clear) {
       out.push_back(uint8_t(code));
     } else {
       if (code < first_entry || code - first_entry >= table.size()) throw Damaged();
-      Stretch known = table[code - first_entry];
+      Stretch known = table[code - first_entry];  // byte by byte, since the last of them may only just be written
       for (size_t i = 0; i < known.length; ++i) out.push_back(uint8_t(out[known.start + i]));
     }
     last.length = out.size() - last.start;
@@ -70,7 +76,7 @@ std::vector<uint8_t> unpack(Input in, int least_bits, size_t count) {
   return out;
 }
 
-// The rows in the order in which the file has them.
+// The rows in the order in which the file has them. Interlaced files begin with every eighth one.
 std::vector<int32_t> row_order(int32_t height, bool interlaced) {
   std::vector<int32_t> rows;
   auto pass = [&](int32_t first, int32_t step) {
@@ -89,12 +95,12 @@ std::vector<int32_t> row_order(int32_t height, bool interlaced) {
 
 // What has been read of a file so far.
 struct GifReader {
-  // Told in front of a frame.
+  // What the file says in front of a frame.
   struct Control {
     enum Disposal { keep = 1, erase, restore };
-    int disposal = keep;
-    int transparent = -1;
-    uint32_t delay = 0;
+    int disposal = keep;   // what becomes of the frame's patch when the next one comes
+    int transparent = -1;  // the index that lets the frames before shine through; -1: none does
+    uint32_t delay = 0;    // in milliseconds
   };
 
   Input in;
@@ -109,25 +115,27 @@ struct GifReader {
   void read_extension() {
     uint8_t kind = in.u8();
     std::vector<uint8_t> data = read_blocks(in);
-    if (kind == 0xF9 && data.size() >= 4) {
+    const bool is_control = kind == 0xF9 && data.size() >= 4;
+    const bool is_repetition = kind == 0xFF && data.size() == 14 && data[11] == 1;
+    if (is_control) {
       const int transparent = data[0] & 1 ? data[3] : -1;
       const uint32_t hundredths = uint32_t(data[1] | data[2] << 8);
       control = {data[0] >> 2 & 7, transparent, hundredths * 10};
     }
-    if (kind == 0xFF && data.size() == 14 && data[11] == 1) {  // the block that counts repetitions
+    if (is_repetition) {
       uint32_t repeats = uint32_t(data[12] | data[13] << 8);
-      plays = repeats ? repeats + 1 : 0;
+      plays = repeats ? repeats + 1 : 0;  // 0: for ever
     }
   }
 
-  // After the frame, its patch stays, is cleared, or gives way to what was there before.
+  // Makes a frame: the screen as the frames before have left it, with a patch of new pixels.
   void read_frame() {
     Rect patch{in.u16(), in.u16(), in.u16(), in.u16()};
     uint8_t flags = in.u8();
     Palette colors = palette;
     read_palette(in, flags, colors);
     Rect shown = patch.intersection({0, 0, screen.size.width, screen.size.height});
-    if (shown != patch) budget.pay(patch.size());
+    if (shown != patch) budget.pay(patch.size());  // what lies outside the screen is unpacked, too
     budget.pay(screen.size);
     int least_bits = in.u8();
     std::vector<uint8_t> packed = read_blocks(in);
@@ -145,6 +153,7 @@ struct GifReader {
       start += size_t(patch.width);
     }
 
+    // The next frame finds the patch, a hole in its place, or what was there before.
     if (control.disposal != Control::restore) screen.pixels = frame.pixels;
     if (control.disposal == Control::erase && !shown.empty()) {
       for (int32_t y = shown.y; y < shown.bottom(); ++y) std::fill_n(&screen.at(shown.x, y), shown.width, 0);
@@ -162,7 +171,7 @@ ImageRef read_gif(Bytes file, Budget& budget) {
   in.take(6);
   Size size{in.u16(), in.u16()};
   if (!budget.allows(size)) throw Damaged();
-  uint8_t flags = in.take(3)[0];
+  uint8_t flags = in.take(3)[0];  // the other two are a background and the shape of pixels, which nobody follows
   reader.palette.fill(opaque);
   read_palette(in, flags, reader.palette);
   reader.screen = Bitmap(size);

@@ -1,4 +1,4 @@
-// The widget in which groups are shown: all those of one edge of the frame. It paints them and takes the mouse.
+// The widget for the groups of tools at one edge of a frame. It paints all of them and takes the mouse for them.
 #pragma once
 #include <utility>
 
@@ -8,14 +8,14 @@ namespace kx::ui {
 
 class BarDrag;
 
-// The groups of a bar come and go with each layout; it keeps none of them.
+// The tool set says at each layout which groups the bar has, so the bar itself keeps no list of them.
 class ToolBar : public Widget {
  public:
   ToolBar(Ref<ToolSet>, Alignment);
   ~ToolBar() override;
 
   Alignment alignment() const { return alignment_; }
-  void laid_out();  // shows it
+  void laid_out();  // the set has placed the bar and its groups: shows them
   // Layouts count from the left. In a frame that reads from the right, this mirrors them, both ways.
   Rect as_seen(Rect) const;
 
@@ -57,12 +57,12 @@ class ToolBar : public Widget {
   void drop_down(const Spot&);
 
   const Alignment alignment_;
-  Ref<ToolItem> hot_;
+  Ref<ToolItem> hot_;  // under the mouse
   bool tip_shown_ = false;
   Spot pressed_;
-  bool refused_ = false;         // the pressed item is disabled: it takes the press, and does nothing
-  bool drop_part_down_ = false;  // of the pressed item
-  std::unique_ptr<BarDrag> drag_;
+  bool refused_ = false;           // the pressed item is disabled: it takes the press, and does nothing
+  bool drop_part_down_ = false;    // of the pressed item
+  std::unique_ptr<BarDrag> drag_;  // while a group is moved
 };
 
 }  // namespace kx::ui

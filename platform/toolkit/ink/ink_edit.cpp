@@ -12,6 +12,7 @@
 namespace kx::ui {
 namespace {
 
+// Smaller numbers are timers of the edit itself.
 constexpr uint32_t recognition_timer = 3;
 constexpr uint32_t gesture_timer = 4;
 constexpr uint32_t gesture_pause = 500;  // milliseconds in which a stroke may still become a letter
@@ -23,15 +24,15 @@ Notice notice_of(int32_t code, int32_t item = -1) {
   return notice;
 }
 
-// Null when its library is missing.
-auto reader() {
-  using Read = decltype(&kx_read_ink);
+// The function that reads handwriting; null when its library is missing.
+using ReadInk = decltype(&kx_read_ink);
+ReadInk reader() {
   static void* const library = load_own_library("libkxink.so");
-  if (!library) return Read();
-  return reinterpret_cast<Read>(dlsym(library, "kx_read_ink"));
+  if (!library) return nullptr;
+  return reinterpret_cast<ReadInk>(dlsym(library, "kx_read_ink"));
 }
 
-// The reader wants only places.
+// The strokes as the reader wants them: their points, without pressure and colours.
 ink::Strokes points_of(const Ink& strokes) {
   ink::Strokes result;
   for (const Stroke& stroke : strokes) {
@@ -79,8 +80,8 @@ bool InkEdit::recognize() {
   return true;
 }
 
-// The text takes the place of the selection. A blank parts it from a word before it, unless only a part of one may be
-// expected.
+// The text takes the place of the selection. A blank parts it from a word before it; but a date or a number, which is
+// what the edit may expect, can be written in several pieces.
 void InkEdit::insert(const std::vector<ink::Line>& lines) {
   std::u16string text;
   for (const ink::Line& line : lines) {
@@ -131,9 +132,8 @@ void InkEdit::paint(Canvas& canvas) {
   Edit::paint(canvas);
   for (const Ink* ink : {&kept_, &waiting_})
     for (const Stroke& stroke : *ink) stroke.paint(canvas, stroke.style.color);
-  for (const std::optional<Stroke>* stroke : {&undecided_, &pen.stroke}) {
-    if (*stroke) (*stroke)->paint(canvas, (*stroke)->style.color);
-  }
+  if (undecided_) undecided_->paint(canvas, undecided_->style.color);
+  if (pen.stroke) pen.stroke->paint(canvas, pen.stroke->style.color);
 }
 
 // While a stroke is being drawn, the mouse is the pen's; all else is the edit's.
@@ -150,6 +150,8 @@ void InkEdit::on_mouse(const Mouse& mouse) {
   const bool draws = mouse.presses() || mouse.releases() || mouse.action == Mouse::move;
   if (draws) invalidate(pen.draw_to(mouse.at));
   if (!mouse.lets_go()) return;
+
+  // The stroke ends here. When the mouse was taken away instead of released, it is dropped.
   Stroke stroke = std::move(*pen.stroke);
   pen.stroke.reset();
   invalidate(stroke.bounds());

@@ -28,16 +28,20 @@ class Reader : public ByteReader {
   ReadStatistics* statistics = nullptr;
 };
 
-// Counts what is read until the end of the scope as such a part of the group, but for the parts within it.
+// For the statistics: counts the bytes that are read until the end of the scope for a part of the group. Bytes that
+// were counted for smaller parts meanwhile aren't counted again.
 class Counted {
  public:
   Counted(const Reader& in, GroupPart part) : in_(in), part_(part), left_(in.left()) {
     if (in.statistics) [[unlikely]]
-      within_ = in.statistics->bytes;
+      counted_before_ = in.statistics->bytes;
   }
   ~Counted() {
-    if (in_.statistics) [[unlikely]]
-      in_.statistics->add(part_, left_ - in_.left() - (in_.statistics->bytes - within_));
+    if (!in_.statistics) [[likely]]
+      return;
+    const size_t read = left_ - in_.left();
+    const uint64_t counted_within = in_.statistics->bytes - counted_before_;
+    in_.statistics->add(part_, read - counted_within);
   }
   Counted(const Counted&) = delete;
   Counted& operator=(const Counted&) = delete;
@@ -46,7 +50,7 @@ class Counted {
   const Reader& in_;
   const GroupPart part_;
   const size_t left_;
-  uint64_t within_ = 0;
+  uint64_t counted_before_ = 0;
 };
 
 // ---- Pools and tables
@@ -56,7 +60,10 @@ void ob_const_read(Reader& in, ConstPool& pool) {
   const uint32_t data = in.get<uint32_t>();
   const uint32_t mappings = in.get<uint32_t>();
   require(mappings % sizeof(ConstPool::Mapping) == 0);
-  if (in.lasting && reinterpret_cast<uintptr_t>(in.position()) % alignof(char16_t) == 0) {
+
+  // The constants of a program stay in its bytes. Elsewhere, or where its texts lie at an odd address, they are copied.
+  const bool is_aligned = reinterpret_cast<uintptr_t>(in.position()) % alignof(char16_t) == 0;
+  if (in.lasting && is_aligned) {
     pool.fixed = {in.take(data), data};
   } else {
     in.array(pool.data, data);
@@ -79,6 +86,7 @@ void ob_old_const_read(Reader& in, ConstPool& pool, uint32_t version) {
   }
 }
 
+// What a symbol table is for, which decides how the values of its entries are read: directories have plain numbers.
 enum class TableUse { directory, variables, fields };
 
 OBDATA read_entry_node(const Reader& in, const StoredEntry& stored, TableUse use) {
@@ -86,7 +94,8 @@ OBDATA read_entry_node(const Reader& in, const StoredEntry& stored, TableUse use
   if (use == TableUse::directory) return load_plain_node(node);
   // A field that is read and written by functions has the place of their names for a value.
   if (use == TableUse::fields && stored.a & field_indirect) return load_plain_node(node);
-  if ((node.flags & mode_mask) >> 6 == 1) {
+  const bool stands_for_global = (node.flags & mode_mask) >> 6 == 1;  // LookupEntry::reference_kind()
+  if (stands_for_global) {
     require(use == TableUse::variables && node.value < in.globals);
     return make_node(node.value, node.flags, node.type);
   }
@@ -136,7 +145,7 @@ void ob_routlist_read(Reader& in, std::vector<Routine>& routines) {
     Routine& routine = routines[i];
     routine.kind = cells[i].kind;
     routine.prototype = cells[i].prototype;
-    if (routine.kind != 1) continue;
+    if (routine.kind != 1) continue;  // a free place, without a script
     ob_pcode_read(in, routine.code);
     ob_looksym_read(in, routine.locals, TableUse::variables);
     ob_const_read(in, routine.constants);
@@ -171,15 +180,17 @@ void check_class(OB_CLASS_ENTRY& type, size_t globals) {
   const size_t prototypes = type.prototypes.size();
   for (const OB_PROTOTYPE& p : type.prototypes) {
     require(simple_or_class(p.return_type));
-    require(p.slot == 0xFFFF || p.slot < type.header.slots);
-    require(p.module == 0xFFFF || p.module < type.modules.entries.size());
-    if (p.kind() <= OB_PROTOTYPE::script1) require(p.routine == 0xFFFF || (p.routine & 0x7FFFu) < type.routines.size());
+    require(p.slot == no_entry || p.slot < type.header.slots);
+    require(p.module == no_entry || p.module < type.modules.entries.size());
+    const bool has_script = p.kind() <= OB_PROTOTYPE::script1 && p.routine != no_entry;
+    const size_t routine = p.routine & 0x7FFF;  // the highest bit says that it is an event
+    if (has_script) require(routine < type.routines.size());
   }
   for (const CompiledSlot& c : type.compiled) require(c.slot < type.header.slots && c.prototype < prototypes);
   for (const EventMapEntry& e : type.event_map) require(e.slot < type.header.slots);
   for (LookupEntry& m : type.modules.entries) {  // a deleted prototype may leave its name behind
     if (m.is_routine_reference()) require(m.node.u < globals);
-    else if (m.node.u >= prototypes) m.node.u = 0xFFFF;
+    else if (m.node.u >= prototypes) m.node.u = no_entry;
   }
 }
 
@@ -257,7 +268,7 @@ void check_chains(const OB_GROUP_DATA& group, uint16_t OB_CLASS_HEADER::*next) {
   }
 }
 
-// ---- Passing over a class
+// ---- Passing over a class. These follow the functions above that read the same parts.
 
 void skip_pool(Reader& in) {
   const uint32_t data = in.get<uint32_t>();
@@ -267,7 +278,7 @@ void skip_pool(Reader& in) {
 }
 
 void skip_table(Reader& in) {
-  in.take(6);
+  in.take(6);  // three numbers, see ob_looksym_read
   skip_pool(in);
   in.take(in.get<uint16_t>());
 }
@@ -300,6 +311,7 @@ struct StoredClass {
   std::span<const uint8_t> body;
 
   OB_TYPE_DESCRIPT::Kind kind() const { return OB_TYPE_DESCRIPT{descriptor.flags}.kind(); }
+  // Only classes and enumerations have more than a descriptor.
   bool has_body() const { return descriptor.flags & 1 && kind() <= OB_TYPE_DESCRIPT::an_enum; }
 };
 
@@ -316,6 +328,7 @@ std::unique_ptr<OB_CLASS_ENTRY> read_entry(Reader& in, const StoredClass& stored
   return type;
 }
 
+// Notes where the body of a class lies, without reading it.
 void skip_entry(Reader& in, StoredClass& stored) {
   const uint8_t* begin = in.position();
   if (!stored.has_body()) return;
@@ -440,7 +453,8 @@ GroupResult read_group(const Reader& reader, SessionMode mode) {
     const auto header = in.get<EntryHeader>();
     if (header.version < group_version) return group_too_old;
     if (is_newer(header)) return group_too_new;
-    if (!(header.flags & 1)) return group_incomplete;
+    const bool is_complete = header.flags & 1;
+    if (!is_complete) return group_incomplete;
     read_head(in, group, header);
     const bool any_kind = mode == SessionMode::extension_import || mode == SessionMode::compile_planning;
     if (group.kind() == 1 && !any_kind) return group_not_for_mode;

@@ -79,20 +79,23 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& w
       list = request->isLocal() ? &local_ : &remote_;
       trace(session_, *request, request->isLocal() ? u"Add Local ASYNC Request" : u"Add Remote ASYNC Request");
     }
-    const bool must_wait = list != &sync_ || !on_owner_thread(session_) || link_of(*request);
-    if (must_wait) {
+
+    // A session on the same thread can't wait for this one to take the request: it runs right away, without the lock.
+    const bool runs_now = list == &sync_ && on_owner_thread(session_) && !link_of(*request);
+    if (!runs_now) {
       list->push_back(std::move(request));
       wake = wake_;
       notify();
       return queue_done;
     }
   }
-  const ThreadBinding binding(session_);  // synchronous, and from a session on the same thread
+  const ThreadBinding binding(session_);
   return request->execute(session_);
 }
 
-// The thread may wait for the queue or be in somebody else's message loop. Both are called with the lock held: once it
-// is free, the session may have done its work and be gone.
+// Tells the session's thread that there is something new. It may wait for the queue, or be in a message loop that isn't
+// ours and only hears messages. `signal` and `notify` are called with the lock held: once it is free, the session may
+// have done its work and be gone.
 void ObRequestQueue::signal() {
   wake_->set();
   notify();
@@ -146,8 +149,8 @@ bool ObRequestQueue::hasRequests(Mode mode) const {
   return has(mode);
 }
 
-// Requests from within a call that this session waits for come first, then synchronous ones, then those of the session
-// itself, then those of others.
+// The order is that of the lists: nested, synchronous, local, remote. Without nested ones, a call from a process whose
+// answer is awaited here counts as nested.
 RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   std::lock_guard lock(mutex_);
   if (!has(mode)) return nullptr;
@@ -158,9 +161,10 @@ RequestPtr ObRequestQueue::nextRequest(Mode mode) {
     trace(session_, *request, u"Returning SYNC request");
     return request;
   }
-  std::deque<RequestPtr>* from = local_.empty() ? &remote_ : &local_;
+  std::deque<RequestPtr>* from = &remote_;
   if (!nested_.empty()) from = &nested_;
   else if (mode == everything && !sync_.empty()) from = &sync_;
+  else if (!local_.empty()) from = &local_;
   RequestPtr request = std::move(from->front());
   from->pop_front();
   if (from == &nested_) trace(session_, *request, u"Returning NESTED request");
@@ -176,8 +180,12 @@ bool ObRequestQueue::wait(Mode mode) {
     if (has(mode)) return true;
     if (closed_) return false;
   }
-  if (mode != nested) MessageQueue::of_thread()->wait(wake_->event_);
-  else if (!receive()) wake_->event_.wait();
+  if (mode != nested) {
+    MessageQueue::of_thread()->wait(wake_->event_);  // also for window messages
+    return true;
+  }
+  const bool received = receive();
+  if (!received) wake_->event_.wait();
   return true;
 }
 
@@ -192,7 +200,8 @@ void ObRequestQueue::addReceiver(const void* link, std::weak_ptr<ObReceiver> rec
   receivers_.emplace_back(link, std::move(receiver));
 }
 
-// Whoever waits for an answer reads it, if that is possible.
+// Reads the awaited answer from the connection on this very thread, which saves a switch to another one. False when
+// only another thread can read there.
 bool ObRequestQueue::receive() {
   const void* link = nullptr;
   {
@@ -288,11 +297,13 @@ void ObRequestQueue::abortLastWait() {
 
 bool ObRequestQueue::letIn(const RequestId& caller) {
   std::lock_guard lock(mutex_);
-  const auto others =
-      std::stable_partition(sync_.begin(), sync_.end(), [&](const RequestPtr& r) { return r->id != caller; });
-  if (others == sync_.end()) return false;
-  nested_.insert(nested_.end(), others, sync_.end());
-  sync_.erase(others, sync_.end());
+
+  // Moves the caller's requests behind all others, and from there to the nested ones.
+  const auto is_other = [&](const RequestPtr& request) { return request->id != caller; };
+  const auto first_of_caller = std::stable_partition(sync_.begin(), sync_.end(), is_other);
+  if (first_of_caller == sync_.end()) return false;
+  nested_.insert(nested_.end(), first_of_caller, sync_.end());
+  sync_.erase(first_of_caller, sync_.end());
   signal();
   return true;
 }

@@ -27,7 +27,8 @@ ObThis* rt_get_current_this() { return current_this; }
 void rt_add_task(ObThis* s) { current_this = s; }
 void rt_clear_thread() { current_this = nullptr; }
 
-// Scripts that are called and objects that are made from then on are watched.
+// Changes what the thread's session writes to its debug trace. To be quick, calls and new objects don't look at the
+// trace each time, so both are told.
 template <class Change>
 static void change_trace(const Change& change) {
   if (!current_this) return;
@@ -50,7 +51,7 @@ void rt_dbg_on() {
 void rt_dbg_off() {
   change_trace([](DebugTrace& trace) { trace.switch_on(false); });
 }
-// Scripts declare this one, too.
+// Scripts can declare this function as an external one, so its name must stay.
 extern "C" void rt_garbage_collection_hack() {
   if (current_this) ob_run_garbage_collection(current_this, true);
 }
@@ -100,7 +101,8 @@ ObThis::~ObThis() {
   request_queue.reset();
   ob_clear_instance_ref_no_del(this, &appl_object);
   if (call.return_set) ot_free_out_node(this, call.result.node);
-  // Whoever stops a run first lets the objects run their destructors.
+
+  // No destructors of scripts run here: they had their chance when the run was stopped.
   for (uint16_t id = 0; id < group_table.size(); ++id) ob_destroy_group_instances(this, id, false);
   for (GroupSlot& slot : group_table) {
     ob_free_symtab_values(this, slot.shared);
@@ -137,8 +139,12 @@ SessionMode ob_set_mode(ObThis* s, SessionMode mode) {
 void ob_set_runtime(ObThis* s, bool on) {
   const bool was_running = std::exchange(s->running, on);
   if (!was_running) {
-    if (s->mode == SessionMode::idle && on) s->mode = SessionMode::development_run;
-  } else if (s->mode == SessionMode::idle && s->was_debugging) {
+    if (on && s->mode == SessionMode::idle) s->mode = SessionMode::development_run;
+    return;
+  }
+
+  // A debugger attaches by starting a run and leaving the session idle, see rt_start_debug. The next start finds that.
+  if (s->mode == SessionMode::idle && s->was_debugging) {
     s->mode = SessionMode::debugging;
     s->was_debugging = false;
   } else {

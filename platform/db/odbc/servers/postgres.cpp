@@ -12,7 +12,8 @@
 namespace kx::db {
 namespace {
 
-// The driver's own list begins with others than the preferred types.
+// The driver has a list, too, but it doesn't begin with the preferred types. The last two columns say whether a
+// declaration can have a length and decimal places.
 const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::text, true, false},
                                                {u"char", SQL_CHAR, Type::fixed_text, true, false},
                                                {u"int4", SQL_INTEGER, Type::integer, false, false},
@@ -46,6 +47,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     // A machine that loses its power says nothing to the server, which would keep its locks for two hours.
     ask(u"select set_config('tcp_keepalives_idle', '60', false), set_config('tcp_keepalives_interval', '10', false), "
         u"set_config('tcp_keepalives_count', '6', false) where current_setting('tcp_keepalives_idle')::integer > 60");
+
+    // Where a comma stands before the decimals, the point in '1.50' parts thousands.
     has_commas_ = ask(u"select ('1.50'::money <> 1.5::numeric::money)::integer") == u"1";
     return true;
   }
@@ -81,7 +84,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return own + u"::text = coalesce(?, " + own + u")::text";
   }
 
-  // Within a transaction the limit goes with it. The user's own limit stays.
+  // A limit that is set within a transaction ends with it, so only others must be taken back. Where the user has set a
+  // limit, that one stays.
   void limit_waits(bool on) override {
     if (!on) {
       if (limited_) execute(u"reset lock_timeout");
@@ -93,28 +97,31 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     execute(u"select current_setting('lock_timeout')", {}, &found);
     if (!found || !found->fetch().ok() || text_at(*found, 0) != u"0") return;
     found = nullptr;
-    const bool done = execute(is_local ? u"set local lock_timeout = '30s'" : u"set lock_timeout = '30s'").ok();
+    const std::u16string_view limit = is_local ? u"set local lock_timeout = '30s'" : u"set lock_timeout = '30s'";
+    const bool done = execute(limit).ok();
     limited_ = done && !is_local;
   }
 
-  // From "repeatable read" on. The state stands for "could not serialize access".
+  // The server says so from the isolation level "repeatable read" on. The state stands for "could not serialize
+  // access".
   bool was_overtaken() const override {
     return outcome_.has_failed() && outcome_.message.starts_with(u"SQLSTATE = 40001");
   }
 
   const std::vector<TypeEntry>& types() override { return postgres_types; }
 
-  // The driver gives columns without a declared size one that looks like any other.
+  // To columns without a declared size the driver gives one that others may have declared: 28 digits with 6 places, or
+  // 255 characters. Only the server's catalog tells (atttypmod is -1), and such a column gets the length 0.
   const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) override {
-    // "day + ?" gives nothing without a type. Any value will do to find those that fit.
+    // The server can't describe "day + ?" without a type for the marker. Any value will do to find one that fits.
     const std::vector<Value> values(markers(text).size(), int64_t(1));
     const std::optional<std::u16string> typed = adapt(text, values);
     if (!OdbcConnection::describe(typed ? *typed : text, columns).ok()) return outcome_;
     const Outcome described = outcome_;
     for (Column& column : columns) {
+      if (column.table.empty()) continue;
       const bool may_be_number = column.type == Type::decimal && column.length == 28 && column.scale == 6;
       const bool may_be_text = column.type == Type::text && column.length == 255;
-      if (column.table.empty()) continue;
       if (!may_be_number && !may_be_text) continue;
       const std::u16string table = table_text({column.table, column.owner});
       const Value place[] = {std::u16string_view(table), std::u16string_view(column.origin)};
@@ -129,7 +136,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return outcome_;
   }
 
-  // The server knows where it would look.
+  // Asks the server, which also knows in which schemas it looks for a name without an owner.
   std::optional<TableName> find_table(const TableName& wanted) override {
     for (const std::u16string& owner : {wanted.owner, stored_name(wanted.owner), std::u16string()}) {
       for (const std::u16string& name : {wanted.name, stored_name(wanted.name)}) {
@@ -147,7 +154,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return {};
   }
 
-  // A view may stand for any table.
+  // Triggers and calculated columns change rows. So may a view, which can stand for any table.
   bool rewrites_rows(const TableName& table) override {
     const std::u16string place = table_text(table);
     const Value value = std::u16string_view(place);
@@ -181,9 +188,10 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return changed_ && ask(u"select (transaction_timestamp() = statement_timestamp())::integer") == u"1";
   }
 
-  // Numbers arrive as texts, and where the server's money has decimal commas, 77.25 would be 7,725. Other databases
-  // keep the server's words for money, since to_char has them, too.
-  // Somebody else may add a column for money at any time, and a setting goes with the transaction that is undone.
+  // Numbers arrive as texts, and where the server's money has decimal commas, 77.25 would be 7,725. So it is told to
+  // use points, but only when there is money in the database, since to_char follows the same setting. Outside of
+  // transactions this is asked each time: somebody else may have added a column for money, and a setting is lost with a
+  // transaction that is undone. Tables up to number 16383 are the server's own.
   void take_points_for_money(std::u16string_view text) {
     if (makes_money(text)) {
       ask(u"select set_config('lc_monetary', 'C', false)");
@@ -203,7 +211,6 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return false;
   }
 
-  // The driver forgets the savepoint for the statement that follows a fetch from a cursor on the server.
   bool enter(std::u16string_view text) override {
     if (!OdbcConnection::enter(text)) return false;
     if (has_commas_) take_points_for_money(text);
@@ -211,6 +218,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     if (has_fetched) renew_savepoint();
     return true;
   }
+  // The driver forgets the savepoint for the statement that follows a fetch from a cursor on the server. So we send one
+  // that does nothing and can't fail, before the next one that matters.
   void renew_savepoint() {
     if (server_cursors_ && (in_transaction_ || begun_)) ask(u"reset kx.nothing");
   }
@@ -220,11 +229,12 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return answer;
   }
 
-  // Where it is told to do neither, the server refuses all further statements itself, but confirms the commit although
-  // it undoes everything.
+  // The driver can be told to do nothing after a failure. Then the server refuses all further statements, but confirms
+  // the commit although it undoes everything. So we see first whether it still answers.
   bool can_commit() override { return !failed_ || ask(u"select 1"); }
 
-  // The driver keeps its own savepoints in step with these only when they are not prepared.
+  // The driver must notice the script's own transactions and savepoints, to keep its savepoints in step with them. It
+  // doesn't see them in statements that were prepared.
   bool runs_unprepared(std::u16string_view text) override {
     return begins_with(text, {u"begin", u"start", u"savepoint", u"release", u"rollback", u"commit"});
   }
@@ -261,7 +271,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     if (column.type_name == u"bool") column.type = Type::boolean;  // the driver shows it as a text
   }
 
-  // The driver prepares nothing when it is told so, and no cursors.
+  // Whether the driver writes values into the text, since the statement isn't prepared on the server. It prepares
+  // nothing when it is told so, and no cursors.
   bool inlines_values(std::u16string_view text) const {
     const bool is_change = begins_with(text, {u"insert", u"update", u"delete"});
     const bool prepares = attribute(use_server_side_prepare);
