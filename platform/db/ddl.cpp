@@ -11,11 +11,13 @@ std::u16string Connection::table_text(const TableName& table) {
   return quote_name(table.owner) + u"." + quote_name(table.name);
 }
 
-// A type that the server doesn't name among its own is written as it is given.
+// Columns without a length get the widest form of their type. A type that the server doesn't name among its own is
+// written as it is given.
 std::u16string Connection::create_table_text(const TableName& table, std::span<const Column> columns) {
   std::u16string text = u"CREATE TABLE " + table_text(table) + u" (";
   for (const Column& column : columns) {
-    if (&column != columns.data()) text += u", ";
+    const bool is_first = &column == &columns.front();
+    if (!is_first) text += u", ";
     text += quote_name(column.name) + u" " + column.type_name;
     const auto entry = std::ranges::find(types(), column.type_name, &TypeEntry::name);
     const bool is_known = entry != types().end();
@@ -32,6 +34,7 @@ std::u16string Connection::create_table_text(const TableName& table, std::span<c
   return text + u")";
 }
 
+// The statement that gives a table its key. Where a table can't get a primary key later, a unique index does the same.
 std::u16string Connection::key_text(const TableName& table, std::u16string_view key,
                                     std::span<const std::u16string> columns) {
   std::u16string list;

@@ -24,7 +24,11 @@ void check(UErrorCode status) {
   if (U_FAILURE(status)) throw std::runtime_error("no data of countries: " + std::string(KX_ICU(u_errorName)(status)));
 }
 
-// A text that `get`(room, size, status) writes, without the marks of direction, which nobody could type.
+// ICU writes dates and numbers with local signs, too. Our formats want those that are the same everywhere.
+constexpr UBool with_local_signs = false;
+
+// A text that a function of ICU writes, without the marks of direction, which nobody could type. `get` hands its three
+// arguments on to that function: where to write, how many characters have room, and where to put the status.
 template <class Get>
 std::u16string text_from(Get get) {
   char16_t room[256];
@@ -47,11 +51,14 @@ class Dates {
  public:
   Dates(const std::string& locale, UDateFormatStyle style) {
     UErrorCode status = U_ZERO_ERROR;
-    dates_.reset(KX_ICU(udat_open)(UDAT_NONE, style, locale.c_str(), nullptr, -1, nullptr, -1, &status));
+    constexpr UDateFormatStyle time = UDAT_NONE;
+    constexpr const char16_t* usual_zone = nullptr;
+    constexpr const char16_t* own_pattern = nullptr;
+    dates_.reset(KX_ICU(udat_open)(time, style, locale.c_str(), usual_zone, -1, own_pattern, -1, &status));
     check(status);
   }
   std::u16string pattern() const {
-    return text_from([&](auto... room) { return KX_ICU(udat_toPattern)(dates_.get(), false, room...); });
+    return text_from([&](auto... room) { return KX_ICU(udat_toPattern)(dates_.get(), with_local_signs, room...); });
   }
   std::u16string name(UDateFormatSymbolType kind, size_t index) const {
     return text_from(
@@ -68,7 +75,8 @@ class Dates {
   std::unique_ptr<UDateFormat, CloseDates> dates_;
 };
 
-// One item of ICU's patterns as our formats have it; empty for what isn't part of a date, such as the era.
+// One item of ICU's patterns, a letter that stands there `count` times, as our formats have it. Empty for what isn't
+// part of a date, such as the era. Years always have four digits.
 std::u16string date_part(char16_t letter, size_t count) {
   switch (letter) {
     case u'y': return u"yyyy";
@@ -90,15 +98,15 @@ void each_item(std::u16string_view pattern, OnPart on_part, OnText on_text) {
   bool quoted = false;
   for (size_t at = 0; at < pattern.size();) {
     const char16_t c = pattern[at];
-    const size_t end = std::min(pattern.find_first_not_of(c, at), pattern.size());
+    const size_t end_of_run = std::min(pattern.find_first_not_of(c, at), pattern.size());
     const bool is_letter = (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z');
     if (c == u'\'') {
       quoted = !quoted;
       ++at;
     } else if (is_letter && !quoted) {
-      const std::u16string part = date_part(c, end - at);
+      const std::u16string part = date_part(c, end_of_run - at);
       if (!part.empty()) on_part(part);
-      at = end;
+      at = end_of_run;
     } else {
       on_text(c, quoted);
       ++at;
@@ -167,12 +175,14 @@ void read_dates(DisplaySettings& settings, const std::string& locale) {
 
   // The shortest days are for the columns of calendars. Arabic has whole words for them, which are too wide; there its
   // single letters stand, which other languages can't use since two days may begin with the same.
-  constexpr size_t longest = 4;
+  constexpr size_t widest = 4;  // characters
   DisplaySettings::Days letters;
   for (size_t i = 0; i < 7; ++i) letters[i] = in_full.name(UDAT_NARROW_WEEKDAYS, i + 1);
-  const bool differ = std::set(letters.begin(), letters.end()).size() == letters.size();
-  if (differ && std::ranges::max(settings.shortest_days, {}, &std::u16string::size).size() > longest)
-    settings.shortest_days = letters;
+  const bool letters_differ = std::set(letters.begin(), letters.end()).size() == letters.size();
+  const bool has_wide_one =
+      std::ranges::any_of(settings.shortest_days, [](const std::u16string& day) { return day.size() > widest; });
+  if (letters_differ && has_wide_one) settings.shortest_days = letters;
+
   settings.am = in_full.name(UDAT_AM_PMS, 0);
   settings.pm = in_full.name(UDAT_AM_PMS, 1);
 }
@@ -192,7 +202,7 @@ class Numbers {
     check(status);
   }
   std::u16string pattern() const {
-    return text_from([&](auto... room) { return KX_ICU(unum_toPattern)(numbers_.get(), false, room...); });
+    return text_from([&](auto... room) { return KX_ICU(unum_toPattern)(numbers_.get(), with_local_signs, room...); });
   }
   std::u16string symbol(UNumberFormatSymbol which) const {
     return text_from([&](auto... room) { return KX_ICU(unum_getSymbol)(numbers_.get(), which, room...); });
@@ -202,6 +212,8 @@ class Numbers {
   std::unique_ptr<UNumberFormat, CloseNumbers> numbers_;
 };
 
+// India groups the last three digits, and those before them in pairs. All others group by three, as DisplaySettings
+// does anyway.
 constexpr std::u16string_view indian_groups = u"#,##,##0";
 
 void read_numbers(DisplaySettings& settings, const std::string& locale) {
@@ -213,14 +225,14 @@ void read_numbers(DisplaySettings& settings, const std::string& locale) {
 
 // The country's pattern has one sign for the currency, which becomes its name in quotes.
 void read_money(DisplaySettings& settings, const std::string& locale) {
-  constexpr char16_t sign = u'\u00A4';  // stands for the currency
+  constexpr char16_t sign = u'\u00A4';  // stands for any currency
   const Numbers money(locale, UNUM_CURRENCY);
   const std::u16string name = money.symbol(UNUM_CURRENCY_SYMBOL);
-  const bool has_name = name[0] != sign;  // which a language without a country hasn't
+  const bool has_name = name[0] != sign;  // a language without a country has no currency, only the sign
   std::u16string pattern = money.pattern();
   size_t at = pattern.find(indian_groups);
   while (at != pattern.npos) {
-    pattern.replace(at, indian_groups.size(), u"#,##0");  // `grouping` tells how they look
+    pattern.replace(at, indian_groups.size(), u"#,##0");  // `grouping` tells how to group the digits
     at = pattern.find(indian_groups, at);
   }
   settings.currency.clear();
@@ -251,7 +263,7 @@ DisplaySettings country_settings() {
   return settings;
 }
 
-// ICU counts from Sunday, this system from Monday.
+// ICU counts the days from Sunday, which is 1. Here they count from Monday, which is 0.
 int country_first_weekday() {
   const std::string country = user_country("LC_TIME");
   if (country.empty()) return 0;
@@ -270,8 +282,9 @@ std::u16string country_today() {
   URelativeDateTimeFormatter* const days = KX_ICU(ureldatefmt_open)(
       country.c_str(), nullptr, UDAT_STYLE_LONG, UDISPCTX_CAPITALIZATION_FOR_BEGINNING_OF_SENTENCE, &status);
   check(status);
-  const std::u16string today =
-      text_from([&](auto... room) { return KX_ICU(ureldatefmt_format)(days, 0, UDAT_REL_UNIT_DAY, room...); });
+  constexpr double days_from_now = 0;
+  const std::u16string today = text_from(
+      [&](auto... room) { return KX_ICU(ureldatefmt_format)(days, days_from_now, UDAT_REL_UNIT_DAY, room...); });
   KX_ICU(ureldatefmt_close)(days);
   return today;
 }

@@ -12,7 +12,8 @@ namespace kx::mail {
 struct Recipient {
   enum Kind : uint8_t { to, cc, originator, bcc };  // as scripts number them
   Kind kind = to;
-  std::string name, address;  // without an address: a name that a draft still has to find one for
+  std::string name;
+  std::string address;  // may be empty in a draft, until somebody has looked up the name
 };
 
 struct Attachment {
@@ -36,11 +37,12 @@ struct Letter {
   std::vector<Attachment> attachments;
 };
 
-// Something@somewhere, without anything that could end the line or the brackets that it is put into.
+// Whether the text is something@somewhere, without a character that could end the line or the brackets in which an
+// address stands in a letter.
 bool is_address(std::string_view);
 // Blind copies are named only in a letter that is `kept`.
 std::string write_letter(const Letter&, bool kept);
-// Whatever can be made of the bytes. Names of attachments are bare file names.
+// Reads damaged letters as far as possible. Names of attachments lose their folders.
 Letter read_letter(std::string_view bytes);
 
 // The settings of a person's mail.
@@ -71,10 +73,11 @@ class Account {
   const Profile& profile() const { return profile_; }
   Outcome log_in();
   Outcome send(const Letter&);  // to all of its recipients, or to none
-  std::optional<std::vector<std::string>> list(std::string_view type, bool unread_only);  // oldest first
-  std::optional<Stored> fetch(std::string_view id, bool headers_only);                    // leaves it unread
+  // The ids of the letters in the inbox, the oldest first.
+  std::optional<std::vector<std::string>> list(std::string_view type, bool unread_only);
+  std::optional<Stored> fetch(std::string_view id, bool headers_only);  // doesn't mark the letter as read
   bool mark_read(std::string_view id);
-  bool save(const Letter&, std::string_view replaced_id);
+  bool save(const Letter&, std::string_view replaced_id);  // as a draft, in place of an earlier one if that has an id
   bool remove(std::string_view id);
 
  private:
@@ -85,8 +88,9 @@ class Account {
   const Profile profile_;
   std::unique_ptr<Link> smtp_;
   std::unique_ptr<Link> imap_;
-  std::string validity_;  // of the inbox's numbers
-  uint32_t letters_ = 0;
+  // An id is this word and the server's number of the letter. The server changes the word when it numbers anew.
+  std::string validity_;
+  uint32_t letters_ = 0;  // how many the inbox had when it was opened
 };
 
 }  // namespace kx::mail

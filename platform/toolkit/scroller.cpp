@@ -33,20 +33,21 @@ int32_t Scroller::along(Point p) const { return axis_ == Axis::vertical ? p.y - 
 int32_t Scroller::length() const { return axis_ == Axis::vertical ? bounds.height : bounds.width; }
 int32_t Scroller::arrow_length() const { return std::min(thickness, length() / 2); }
 
-// Between the arrows. A bar with nothing to scroll, or without room, has no thumb: its length is 0.
+// The thumb lies between the arrows. A bar with nothing to scroll, or without room, has none.
 Scroller::Thumb Scroller::thumb() const {
   const int32_t track = length() - 2 * arrow_length();
   if (!range.last() || track < shortest_thumb / 2) return {length() / 2, 0, 0};
   const int32_t shortest = std::min(shortest_thumb, track * 2 / 3);
   const int32_t size = std::max(int32_t(int64_t(track) * range.page / range.total), shortest);
   const int32_t travel = track - size;
+  // While a person drags the thumb it stays under the pointer, even if the contents don't follow.
   const int32_t shown = pressed_ == Part::thumb ? dragged_ : range.position;
   const int64_t position = std::clamp(shown, 0, range.last());
   const int64_t from_arrow = (position * travel + range.last() / 2) / range.last();  // rounded
   return {arrow_length() + int32_t(from_arrow), size, travel};
 }
 
-// From the first arrow to the last, in the order in which they lie.
+// The parts are looked at in the order in which they lie: both arrows, then what is between them.
 Scroller::Part Scroller::part_at(Point p) const {
   if (!bounds.contains(p) || !range.last()) return Part::none;
   const int32_t at = along(p);
@@ -79,7 +80,7 @@ void Scroller::paint(Canvas& canvas, Color back, bool enabled, bool focused) con
   if (focused) look::focus_ring(canvas, bounds);
 }
 
-// The first step comes at once, the others with `repeat`.
+// The first step comes at once, the others while the button is held, whenever the owner calls `repeat`.
 std::optional<Scroller::Request> Scroller::press(Point p) {
   pointer_ = p;
   grip_ = along(p) - thumb().start;
@@ -94,8 +95,8 @@ std::optional<Scroller::Request> Scroller::drag(Point p) {
   pointer_ = p;
   const Thumb t = thumb();
   if (pressed_ != Part::thumb || !t.travel || !moved) return {};
-  const int64_t way = std::clamp(along(p) - grip_ - arrow_length(), 0, t.travel);
-  const auto position = int32_t((way * range.last() + t.travel / 2) / t.travel);
+  const int64_t from_arrow = std::clamp(along(p) - grip_ - arrow_length(), 0, t.travel);
+  const auto position = int32_t((from_arrow * range.last() + t.travel / 2) / t.travel);  // rounded
   if (position == dragged_) return {};
   dragged_ = position;
   return Request{ScrollCode::thumb_moved, position};
@@ -109,7 +110,7 @@ std::optional<Scroller::Request> Scroller::repeat() {
   return Request{code, 0};
 }
 
-// Only dragging has a last request of its own.
+// After a drag, the last request says where the thumb was left. Arrows and pages have already asked for all they want.
 std::optional<Scroller::Request> Scroller::release() {
   const Part released = std::exchange(pressed_, Part::none);
   if (released != Part::thumb) return {};

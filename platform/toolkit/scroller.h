@@ -59,9 +59,9 @@ class Scroller {
  private:
   enum class Part : uint8_t { none, line_back, line_on, page_back, page_on, thumb };
   struct Thumb {
-    int32_t start;
-    int32_t length;
-    int32_t travel;
+    int32_t start;   // pixels from the bar's beginning
+    int32_t length;  // pixels; 0: there is no thumb
+    int32_t travel;  // how many pixels it can move
   };
   int32_t along(Point) const;
   int32_t length() const;
@@ -73,7 +73,7 @@ class Scroller {
   Part pressed_ = Part::none;
   bool hot_ = false;
   Point pointer_;
-  int32_t grip_ = 0;     // where the thumb is held
+  int32_t grip_ = 0;     // where the thumb is held: pixels from its beginning
   int32_t dragged_ = 0;  // the position under the held thumb
 };
 

@@ -19,9 +19,10 @@ namespace {
 
 constexpr size_t most_guests = 1000;  // fewer if the process may open only few files
 constexpr std::chrono::seconds patience{SmiLimits::login_seconds};
+constexpr int longest_sleep = 1000;  // milliseconds; then the lobby looks for guests who are late
 
-// The system wakes us only when so many bytes are there.
-void wait_for(int socket, int bytes) { ::setsockopt(socket, SOL_SOCKET, SO_RCVLOWAT, &bytes, sizeof bytes); }
+// From now on the system wakes us for this socket only when at least so many bytes are there.
+void wake_only_from(int socket, int bytes) { ::setsockopt(socket, SOL_SOCKET, SO_RCVLOWAT, &bytes, sizeof bytes); }
 
 }  // namespace
 
@@ -30,7 +31,7 @@ FileDescriptor Lobby::next(int listening) {
   if (!watched_) open(listening);
   for (;;) {
     epoll_event event{};
-    const int count = ::epoll_wait(watched_.get(), &event, 1, 1000);
+    const int count = ::epoll_wait(watched_.get(), &event, 1, longest_sleep);
     endLateOnes();
     if (count <= 0) continue;
     if (event.data.fd == listening) {
@@ -40,20 +41,20 @@ FileDescriptor Lobby::next(int listening) {
     const auto guest = std::ranges::find(waiting_, event.data.fd, [](const Guest& g) { return g.socket.get(); });
     if (guest == waiting_.end()) continue;  // he has just been sent away
 
-    bool gone = false;
-    const bool ready = isReady(*guest, gone);
-    if (!ready && !gone) continue;
+    const FirstMessage message = lookAt(*guest);
+    if (message == FirstMessage::incomplete) continue;
     FileDescriptor socket = std::move(guest->socket);
     waiting_.erase(guest);
-    if (gone) continue;
+    if (message == FirstMessage::guest_has_left) continue;
 
     // From here on his connection reads, and wants to wake for every byte.
     ::epoll_ctl(watched_.get(), EPOLL_CTL_DEL, socket.get(), nullptr);
-    wait_for(socket.get(), 1);
+    wake_only_from(socket.get(), 1);
     return socket;
   }
 }
 
+// Guests take at most a quarter of the files that the process may open.
 void Lobby::open(int listening) {
   rlimit files{};
   ::getrlimit(RLIMIT_NOFILE, &files);
@@ -68,44 +69,47 @@ bool Lobby::letIn(int listening) {
   if (waiting_.size() >= most_) sendAway(waiting_.begin(), u" hasn't said anything, and makes room for others");
   FileDescriptor guest(::accept4(listening, nullptr, nullptr, SOCK_CLOEXEC));
   if (guest) {
-    wait_for(guest.get(), sizeof(uint32_t));
+    wake_only_from(guest.get(), sizeof(uint32_t));
     epoll_event event{.events = EPOLLIN, .data = {.fd = guest.get()}};
     ::epoll_ctl(watched_.get(), EPOLL_CTL_ADD, guest.get(), &event);
     waiting_.push_back({std::move(guest), std::chrono::steady_clock::now()});
     return true;
   }
 
-  const int why = errno;
-  const bool is_short = why == EMFILE || why == ENFILE || why == ENOBUFS || why == ENOMEM;
-  if (is_short) {
-    write_log_sparingly(u"Somebody can't connect: " + to_utf16(std::strerror(why)));
-    if (waiting_.empty()) ::poll(nullptr, 0, 100);  // until somebody leaves
+  const int error = errno;
+  const bool lacks_files_or_memory = error == EMFILE || error == ENFILE || error == ENOBUFS || error == ENOMEM;
+  if (lacks_files_or_memory) {
+    write_log_sparingly(u"Somebody can't connect: " + to_utf16(std::strerror(error)));
+    // The newcomer is still at the door, so we'll be back at once. Either a guest makes room for him, or we rest for
+    // 100 ms in the hope that something else is closed.
+    if (waiting_.empty()) ::poll(nullptr, 0, 100);
     else waiting_.pop_front();
   }
-  return why != EINVAL && why != EBADF;
+  const bool is_shut_down = error == EINVAL || error == EBADF;
+  return !is_shut_down;
 }
 
-// Whether a guest's first message is whole. One that is too long for a stranger counts as well: whoever reads it will
-// refuse it. `gone` tells that the guest has left.
-bool Lobby::isReady(Guest& guest, bool& gone) {
+// How much of a guest's first message is there. One that is too long for a stranger counts as whole: whoever reads it
+// will refuse it.
+Lobby::FirstMessage Lobby::lookAt(Guest& guest) {
   uint32_t length = 0;
   const int socket = guest.socket.get();
   const ssize_t got = ::recv(socket, &length, sizeof length, MSG_PEEK | MSG_DONTWAIT);
-  gone = got < ssize_t(sizeof length);
-  if (gone) return false;
-  length = __builtin_bswap32(length);
-  int there = 0;
-  ::ioctl(socket, FIONREAD, &there);
-  const uint64_t whole = sizeof length + uint64_t(length);
-  if (length > SmiLimits::before_login) return true;
-  if (uint64_t(there) >= whole) return true;
+  if (got < ssize_t(sizeof length)) return FirstMessage::guest_has_left;  // nothing less would have woken us
+  length = __builtin_bswap32(length);                                     // the highest byte comes first
+  if (length > SmiLimits::before_login) return FirstMessage::whole;
 
-  // The system has been asked before to wake us only for the whole. So the guest has ended in the middle, or the system
-  // has no room for more.
-  if (guest.has_begun) return true;
+  const uint64_t expected_bytes = sizeof length + uint64_t(length);
+  int bytes_there = 0;
+  ::ioctl(socket, FIONREAD, &bytes_there);
+  if (uint64_t(bytes_there) >= expected_bytes) return FirstMessage::whole;
+
+  // The second time, the system has been asked to wake us only for the whole. So the guest has ended in the middle, or
+  // the system has no room for more: whoever reads the message has to deal with it.
+  if (guest.has_begun) return FirstMessage::whole;
   guest.has_begun = true;
-  wait_for(socket, int(whole));
-  return false;
+  wake_only_from(socket, int(expected_bytes));
+  return FirstMessage::incomplete;
 }
 
 void Lobby::sendAway(std::list<Guest>::iterator guest, std::u16string_view why) {

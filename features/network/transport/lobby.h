@@ -14,6 +14,7 @@ class Lobby {
   FileDescriptor next(int listening);
 
  private:
+  enum class FirstMessage { incomplete, whole, guest_has_left };
   struct Guest {
     FileDescriptor socket;
     std::chrono::steady_clock::time_point since;
@@ -21,7 +22,7 @@ class Lobby {
   };
   void open(int listening);
   bool letIn(int listening);  // false: nobody will come any more
-  bool isReady(Guest&, bool& gone);
+  FirstMessage lookAt(Guest&);
   void sendAway(std::list<Guest>::iterator, std::u16string_view why);
   void endLateOnes();
 

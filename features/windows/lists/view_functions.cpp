@@ -11,6 +11,7 @@ namespace {
 namespace f = ids::listviewitem;
 using ui::ListView;
 
+// What most functions of listview answer.
 constexpr int32_t result(bool done) { return done ? 1 : -1; }
 
 // ---- The structure
@@ -58,14 +59,15 @@ void FN_ListViewItemToObject(ObThis* s, const ListView& view, int32_t index, int
 
 // ---- Items
 
-// Scripts give a structure alone, or a label with a picture.
-int32_t insert(ListViewRecord& c, int32_t index, const OBDATA& given, std::optional<int16_t> picture) {
-  if (picture) return from_one(c.insert(index, {.label = std::u16string(text_of(given)), .picture = *picture}));
+// Scripts give a structure alone, or a label with a picture. Answers the new item's index, which depends on how the
+// view is sorted.
+int32_t insert(ListViewRecord& record, int32_t index, const OBDATA& given, std::optional<int16_t> picture) {
+  if (picture) return from_one(record.insert(index, {.label = std::u16string(text_of(given)), .picture = *picture}));
   if (!given.is_object() || !given.object) return -1;
-  ListView::Item item = FN_ListViewItemFromObject(c.runtime, given.object);
+  ListView::Item item = FN_ListViewItemFromObject(record.runtime, given.object);
   const ui::Point place = item.place;
-  index = c.insert(index, std::move(item));
-  if (place != ui::Point()) c.view().move_item(index, place);
+  index = record.insert(index, std::move(item));
+  if (place != ui::Point()) record.view().move_item(index, place);
   return from_one(index);
 }
 
@@ -78,29 +80,31 @@ int32_t get_item(ObThis* s, const ListView& view, int32_t index, int32_t column,
   return 1;
 }
 
-// Changes one column of an item to what the structure says. Its place moves only if the fields have changed: far places
-// don't fit into them.
+// Changes one column of an item to what the structure says. The item moves only if the script has changed the
+// structure's place: that has 16 bits, so an item that lies far away would jump.
 int32_t set_item(ObThis* s, ListView& view, int32_t index, int32_t column, OB_OBJECT_BASE* object) {
   if (!object) return -1;
   ListView::Item item = FN_ListViewItemFromObject(s, object);
   if (!view.has(index) || column < 0) return -1;
   const ui::Point place = item.place;
   const ui::Point before = view.place_of(index);
-  const bool other_x = ob_get_int_field(object, f::itemx) != int16_t(units_x(before.x));
-  const bool other_y = ob_get_int_field(object, f::itemy) != int16_t(units_y(before.y));
+  const bool has_new_x = ob_get_int_field(object, f::itemx) != int16_t(units_x(before.x));
+  const bool has_new_y = ob_get_int_field(object, f::itemy) != int16_t(units_y(before.y));
 
-  // The other columns stay as they are in the view.
+  // The structure has the text and the picture of this column alone. All others stay as they are in the view.
+  const std::u16string given_text = item.label;
+  const int16_t given_picture = item.picture;
   const ListView::Item& old = view.item(index);
-  const std::u16string text = std::exchange(item.label, old.label);
+  item.label = old.label;
   item.more_pictures = old.more_pictures;
-  if (column > 0) {  // states are the whole item's, and only the first column changes them
-    const int16_t picture = std::exchange(item.picture, old.picture);
-    item.set_picture(column, picture);
-    item.state = old.state;
+  if (column > 0) {
+    item.picture = old.picture;
+    item.set_picture(column, given_picture);
+    item.state = old.state;  // belongs to the whole item, and only the first column changes it
   }
-  if (!ui::set_column_text(item.label, column, text)) return -1;
+  if (!ui::set_column_text(item.label, column, given_text)) return -1;
   if (!view.replace(index, std::move(item))) return -1;
-  if (other_x || other_y) view.move_item(index, place);
+  if (has_new_x || has_new_y) view.move_item(index, place);
   return 1;
 }
 
@@ -115,20 +119,20 @@ ListView::Column column_of(Text title, draw::Align align, int16_t width) {
 
 // Answers the picture's number, or -1.
 int32_t add_picture(ObThis* s, ListView::PictureKind kind) {
-  return method<int16_t>(s, [=](ListViewRecord& c, Text name) {
-    const int32_t number = c.pictures[kind].add(c, name);
-    c.show_pictures(kind);
+  return method<int16_t>(s, [=](ListViewRecord& record, Text name) {
+    const int32_t number = record.pictures[kind].add(record, name);
+    record.show_pictures(kind);
     return number;
   });
 }
 
 // Without a number all pictures go.
 int32_t delete_picture(ObThis* s, ListView::PictureKind kind) {
-  return method<int16_t>(s, [=](ListViewRecord& c, std::optional<int16_t> number) {
+  return method<int16_t>(s, [=](ListViewRecord& record, std::optional<int16_t> number) {
     bool done;
-    if (number) done = c.pictures[kind].remove(*number);
-    else done = c.pictures[kind].clear();
-    c.show_pictures(kind);
+    if (number) done = record.pictures[kind].remove(*number);
+    else done = record.pictures[kind].clear();
+    record.show_pictures(kind);
     return result(done);
   });
 }
@@ -151,14 +155,14 @@ int32_t fnLVSetOverlayPicture(ObThis* s, uint32_t) {
 }
 
 int32_t fnLVAddItem(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListViewRecord& c, OBDATA given, std::optional<int16_t> picture) {
-    return insert(c, c.view().count(), given, picture);
+  return method<int16_t>(s, [](ListViewRecord& record, OBDATA given, std::optional<int16_t> picture) {
+    return insert(record, record.view().count(), given, picture);
   });
 }
 
 int32_t fnLVInsertItem(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListViewRecord& c, int16_t index, OBDATA given, std::optional<int16_t> picture) {
-    return insert(c, index - 1, given, picture);
+  return method<int16_t>(s, [](ListViewRecord& record, int16_t index, OBDATA given, std::optional<int16_t> picture) {
+    return insert(record, index - 1, given, picture);
   });
 }
 
@@ -220,16 +224,19 @@ int32_t fnLVFindItem1(ObThis* s, uint32_t) {
   });
 }
 
-// finditem(after, way, focused, selected, cut, target): the next item in that direction that has all these states. Any
-// other way means the order of the items.
+// finditem(after, way, focused, selected, cut, target): the next item that has all these states. `way` is one of the
+// four directions on the screen; any other value means the order of the items.
 int32_t fnLVFindItem2(ObThis* s, uint32_t) {
-  enum class Way : uint16_t {};
+  enum class Way : uint16_t {};  // `method` takes a script's enumerated value only as a type of its own
   return method<int16_t>(
       s, [](ListView& view, int16_t after, Way way, bool focused, bool selected, bool cut, bool target) {
         using enum ui::look::Direction;
         constexpr ui::look::Direction directions[] = {left, up, right, down};
-        const auto states = uint16_t(focused * ListView::has_focus | selected * ListView::selected |
-                                     cut * ListView::cut | target * ListView::drop_target);
+        uint16_t states = 0;
+        if (focused) states |= ListView::has_focus;
+        if (selected) states |= ListView::selected;
+        if (cut) states |= ListView::cut;
+        if (target) states |= ListView::drop_target;
         const auto direction = size_t(way);
         if (direction >= std::size(directions)) return from_one(view.next(after - 1, states));
         return from_one(view.next(after - 1, states, directions[direction]));
@@ -283,8 +290,8 @@ int32_t fnLVDeleteColumns(ObThis* s, uint32_t) {
 int32_t fnLVGetColumn(ObThis* s, uint32_t) {
   return method<int16_t>(
       s, [s](ListView& view, int16_t index, RefPackage* title, RefPackage* align, RefPackage* width) {
-        if (size_t(index - 1) >= view.columns().size()) return -1;
-        const ListView::Column column = view.columns()[size_t(index - 1)];
+        if (index < 1 || size_t(index) > view.columns().size()) return -1;
+        const ListView::Column column = view.columns()[size_t(index) - 1];
         ot_assign_ref_string(s, title, column.title);
         ot_assign_ref_any(s, align, node_enumerated(uint16_t(column.align), ids::type::alignment, s->typedef_group_id));
         ot_assign_ref_int(s, width, int16_t(units_x(column.width)));
@@ -320,12 +327,13 @@ int32_t fnLVGetOrigin(ObThis* s, uint32_t) {
   });
 }
 
+// After sorting by text, the first selected item has the focus. A script's own order leaves the focus alone.
 int32_t fnLVSort(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListViewRecord& c, SortType type, std::optional<int16_t> column) {
-    if (!c.sort(type, column.value_or(1) - 1)) return -1;
+  return method<int16_t>(s, [](ListViewRecord& record, SortType type, std::optional<int16_t> column) {
+    if (!record.sort(type, column.value_or(1) - 1)) return -1;
     if (type == SortType::by_script) return 1;
-    const int32_t first_selected = c.view().next(-1, ListView::selected);
-    c.view().set_state(first_selected, ListView::has_focus, ListView::has_focus);
+    const int32_t first_selected = record.view().next(-1, ListView::selected);
+    record.view().set_state(first_selected, ListView::has_focus, ListView::has_focus);
     return 1;
   });
 }

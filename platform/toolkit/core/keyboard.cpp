@@ -6,18 +6,19 @@ namespace kx::ui {
 namespace {
 
 // Bits of a key message's lparam
-constexpr uint32_t once = 1;
+constexpr uint32_t once = 1;  // how often the key was pressed
 constexpr uint32_t with_alt = 1 << 29;
 constexpr uint32_t was_down = 1 << 30;
 constexpr uint32_t going_up = 1u << 31;
 
-// The characters that follow a key. `text` is what the display says: never a control character, so those are ours.
+// The characters that follow a key. `text` is what the display says that the key types. The display never names control
+// characters, so they are made here.
 std::u16string typed_by(uint8_t code, const std::string& text, Modifiers with) {
   const bool letter = code >= 'A' && code <= 'Z';
   const bool digit = code >= '0' && code <= '9';
   if (with.control) {
     if (with.alt) return {};
-    if (letter) return std::u16string(1, code - 'A' + 1);
+    if (letter) return std::u16string(1, code - 'A' + 1);  // Ctrl+A is the character 1, Ctrl+B the character 2
     return code == key_enter ? u"\n" : u"";
   }
   if (!text.empty()) return to_utf16(text);
@@ -42,11 +43,12 @@ int32_t key_flags(bool down, bool repeated, bool alt) {
   return int32_t(flags);
 }
 
-// Keys with Alt, and those that open the menu, have messages of their own.
+// Keys with Alt, and those that open the menu, have messages of their own. With Alt and Ctrl, a key is an ordinary one.
 uint32_t key_message_number(uint8_t code, bool down, Modifiers with) {
-  const bool alt = with.alt || code == key_alt;
-  const bool system = (alt && !with.control) || code == key_f10;
-  if (system) return down ? WM_SYSKEYDOWN : WM_SYSKEYUP;
+  const bool has_alt = with.alt || code == key_alt;
+  const bool is_with_alt_alone = has_alt && !with.control;
+  const bool is_system_key = is_with_alt_alone || code == key_f10;
+  if (is_system_key) return down ? WM_SYSKEYDOWN : WM_SYSKEYUP;
   return down ? WM_KEYDOWN : WM_KEYUP;
 }
 
@@ -58,7 +60,7 @@ Modifiers Desktop::modifiers() const {
 }
 
 char16_t Desktop::latin_letter(char16_t typed) const {
-  constexpr char16_t first_greek = 0x370;
+  constexpr char16_t first_greek = 0x370;  // all letters before it are Latin
   const auto [letter, code] = state_->last_letter;
   if (typed != letter || typed < first_greek) return 0;
   if (code < 'A' || code > 'Z') return 0;
@@ -74,12 +76,11 @@ Ref<Widget> Desktop::State::key_target() const {
   return target;
 }
 
-// A key that is held too long and works a button must not also answer the box which that has opened.
+// Enter may press a button that opens a message box. If the key is still held then, it must not answer that box as
+// well.
 bool Desktop::State::began_elsewhere(const display::Event& event, Widget& target) {
-  const uint32_t window = target.top_level()->handle();
-  if (event.kind == display::Event::key_down && !event.repeated) pressed_in = window;
   const bool works_buttons = event.code == key_enter || event.code == key_space || event.code == key_escape;
-  return event.repeated && works_buttons && pressed_in != window;
+  return event.repeated && works_buttons && pressed_in != target.top_level()->handle();
 }
 
 std::optional<Message> Desktop::State::key_message(const display::Event& event) {
@@ -95,6 +96,8 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
     const bool without_others = !with.shift && !with.control;
     alt_alone = code == key_alt && still_alone && without_others;
   }
+
+  // While the mouse works a frame or a scroll bar, Escape ends that, and all other keys do nothing.
   if (tracker) {
     if (!down || code != key_escape) return {};
     return call_message([this] { end_tracking(Mouse::cancel); });
@@ -109,19 +112,30 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   }
 
   const Ref<Widget> target = key_target();
-  if (!target || began_elsewhere(event, *target)) return {};
+  if (!target) return {};
+  if (down && !event.repeated) pressed_in = target->top_level()->handle();
+  if (began_elsewhere(event, *target)) return {};
+
   const auto input = std::make_shared<Input>();
   if (down) input->typed = typed_by(code, event.text, with);
   if (!input->typed.empty()) last_letter = {input->typed[0], code};
   if (down) type_what_waits(*target);
   const uint32_t number = key_message_number(code, down, with);
   const int32_t flags = key_flags(down, repeated, with.alt);
-  const Message message{target->handle(), number, code, flags, event.time, true, input};
+  const Message message{.window = target->handle(),
+                        .message = number,
+                        .wparam = code,
+                        .lparam = flags,
+                        .time = event.time,
+                        .input = true,
+                        .attachment = input};
   if (key_grab.expired()) return message;
-  return call_message([message] { dispatch_message(message); });  // past the shortcuts
+  // An open menu has the keys. Within a call, the message gets past those who look for shortcuts in the queue.
+  return call_message([message] { dispatch_message(message); });
 }
 
-// Once the window is active, the key is translated again, as if it went down only now.
+// Once the window is active, the key is translated again, as if it went down only now. Otherwise it would count as
+// repeated.
 void Desktop::State::activate_by_key(Widget& window, const display::Event& event) {
   change_active(&window);
   queue->set_key(uint8_t(event.code), false);
@@ -129,7 +143,8 @@ void Desktop::State::activate_by_key(Widget& window, const display::Event& event
   if (const std::optional<Message> again = translate(event)) characters.push_back(*again);
 }
 
-// A script that yields lets the next key come before it has answered for its own. Letters stay in order then.
+// A script that yields while it answers one key lets the next one come. What the first key types is then delivered
+// before the next key, so that letters stay in order.
 void Desktop::State::type_what_waits(Widget& next) {
   KeyAtWork* const key = key_at_work;
   if (!key || key->target.top_level() != next.top_level()) return;
@@ -148,27 +163,37 @@ void Desktop::State::type(Widget& target, std::u16string_view text, bool system,
   const uint32_t number = system ? WM_SYSCHAR : WM_CHAR;
   const uint32_t flags = system ? once | with_alt : once;
   for (const char16_t letter : text) {
-    const Message message{target.handle(), number, letter, int32_t(flags), time, true};
+    const Message message{.window = target.handle(),
+                          .message = number,
+                          .wparam = letter,
+                          .lparam = int32_t(flags),
+                          .time = time,
+                          .input = true};
     if (key_grab.expired()) characters.push_back(message);
-    else characters.push_back(call_message([message] { dispatch_message(message); }));  // past the shortcuts
+    else characters.push_back(call_message([message] { dispatch_message(message); }));  // as in key_message
   }
 }
 
-int32_t Desktop::State::deliver_key(Widget& target, const Message& m, const Input& input) {
-  if (watched(target, m)) return 0;
-  const bool down = m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN;
+// Hands the key to its widget, types what is left of it, and asks for help or a menu if that is what the key is for.
+int32_t Desktop::State::deliver_key(Widget& target, const Message& message, const Input& input) {
+  if (watched(target, message)) return 0;
+
+  // The widget may run scripts, after which the keyboard may be in another state.
+  const bool down = message.message == WM_KEYDOWN || message.message == WM_SYSKEYDOWN;
   const bool grabbed = !key_grab.expired();
   const Modifiers with = desktop.modifiers();
-  KeyAtWork key(key_at_work, target, m, input);
-  const bool has_code = m.wparam != 0;  // keys without one only type
+  KeyAtWork key(key_at_work, target, message, input);
+  const bool has_code = message.wparam != 0;  // keys without one only type
   int32_t result = 0;
-  if (has_code) result = Inside::receive(target, m);
+  if (has_code) result = Inside::receive(target, message);
   type(target, key.typed, key.system, key.time);
+
   if (!down || grabbed) return result;
-  if (m.wparam == key_f1 && with == Modifiers())
-    target.send(WM_HELP, target.handle(), pack_words(pointer.x, pointer.y));
-  const bool wants_menu = m.wparam == key_context_menu || (m.wparam == key_f10 && with.shift);
-  if (wants_menu) target.send(WM_CONTEXTMENU, target.handle(), -1);
+  const bool wants_help = message.wparam == key_f1 && with == Modifiers();
+  if (wants_help) target.send(WM_HELP, target.handle(), pack_words(pointer.x, pointer.y));
+  const bool wants_menu = message.wparam == key_context_menu || (message.wparam == key_f10 && with.shift);
+  constexpr int32_t by_keyboard = -1;  // in place of the pointer's position
+  if (wants_menu) target.send(WM_CONTEXTMENU, target.handle(), by_keyboard);
   return result;
 }
 

@@ -9,8 +9,8 @@
 namespace kx::db {
 namespace {
 
-// The driver writes 15 digits, which is enough for a real.
-bool comes_back(double number) { return parse_double(double_text(number, 15)) == number; }
+// The driver writes numbers with 15 digits. Some doubles need up to 17, and would be stored as another number.
+bool survives_driver(double number) { return parse_double(double_text(number, 15)) == number; }
 
 class SqliteOdbc final : public OdbcConnection {
  public:
@@ -35,18 +35,20 @@ class SqliteOdbc final : public OdbcConnection {
     if (const auto* decimal = std::get_if<Decimal>(&value)) {
       const std::optional<Value> number = sqlite::as_number(*decimal);
       const auto* real = number ? std::get_if<double>(&*number) : nullptr;
-      const bool is_exact = !real || comes_back(*real);
-      const bool is_kept = number && is_exact;
-      return is_kept ? u"" : sqlite::too_many_digits(dec_to_string(*decimal));
+      const bool is_exact = !real || survives_driver(*real);
+      if (number && is_exact) return u"";
+      return sqlite::too_many_digits(dec_to_string(*decimal));
     }
     const auto* number = std::get_if<double>(&value);
     if (number && std::isfinite(*number)) {
-      const bool is_short = double(float(*number)) == *number;
-      if (!is_short && !comes_back(*number)) return sqlite::too_many_digits(double_text(*number));
+      // A script's 4-byte real may come back as another double, but that becomes the same real again.
+      const bool is_real = double(float(*number)) == *number;
+      if (!is_real && !survives_driver(*number)) return sqlite::too_many_digits(double_text(*number));
     }
     return OdbcConnection::refusal(value);
   }
 
+  // Finding the right form may take a query, whose outcome isn't that of the caller's statement.
   std::u16string literal(const Value& value) override {
     const Outcome before = outcome_;
     std::u16string text = sqlite::literal(*this, value);
@@ -54,7 +56,8 @@ class SqliteOdbc final : public OdbcConnection {
     return text;
   }
 
-  // The driver doesn't look at a change before it runs.
+  // The driver finds mistakes in a change only when it runs. With "explain" the server reads the change and doesn't run
+  // it; the columns that come back are those of the explanation.
   const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) override {
     if (!changes(text)) return OdbcConnection::describe(text, columns);
     OdbcConnection::describe(u"explain " + std::u16string(text), columns);
@@ -76,8 +79,8 @@ class SqliteOdbc final : public OdbcConnection {
   bool rewrites_rows(const TableName& table) override { return sqlite::rewrites_rows(*this, table); }
 
  private:
-  // The driver's transactions would begin with the first reading, and keep others from writing for as long as they
-  // last.
+  // The driver's own transactions would begin with the first reading, and keep others from writing for as long as they
+  // last. So we begin one ourselves, in front of the first change.
   bool enter(std::u16string_view text) override {
     Token token;
     if (begins_with(text, {u"values"}) || Tokens(text).find(u"returning", token)) {
@@ -88,23 +91,25 @@ class SqliteOdbc final : public OdbcConnection {
     begun_ = run_directly(u"begin immediate").ok();
     return begun_;
   }
+  // Whether a statement may write rows or tables.
   static bool changes(std::u16string_view text) {
-    if (!begins_with(text, {u"with"})) {
-      return !begins_with(text, {u"select", u"explain", u"pragma", u"vacuum", u"attach", u"detach", u"begin"});
+    if (begins_with(text, {u"with"})) {  // both queries and changes may begin so
+      Token token;
+      const auto has = [&](std::u16string_view word) { return Tokens(text).find(word, token); };
+      return has(u"into") || has(u"update") || has(u"delete");
     }
-    Token token;
-    const auto has = [&](std::u16string_view word) { return Tokens(text).find(word, token); };
-    return has(u"into") || has(u"update") || has(u"delete");
+    return !begins_with(text, {u"select", u"explain", u"pragma", u"vacuum", u"attach", u"detach", u"begin"});
   }
 
   // A new transaction can only begin when the old one is gone.
   bool gave_up(const Diagnostic&) override { return ask(u"begin").has_value(); }
   bool may_give_several(std::u16string_view) override { return false; }
 
-  // The driver would look for markers and quotes in comments.
+  // Takes the comments out of a statement, since the driver would look for markers and quotes in them. Tokens are what
+  // stands between blanks and comments.
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value>) override {
     divided_ = divided_markers(text);
-    next_ = 0;
+    next_marker_ = 0;
     if (text.find(u"--") == text.npos && text.find(u"/*") == text.npos) return {};
     std::u16string bare;
     Tokens tokens(text);
@@ -118,24 +123,30 @@ class SqliteOdbc final : public OdbcConnection {
     return bare;
   }
 
+  // Called for one marker after the other.
   Slot::Parameter set_parameter(Slot& slot, const Value& value) override {
     Value sent = value;
-    const bool is_divided = next_ < divided_.size() && divided_[next_];
-    next_++;
+    const bool is_divided = next_marker_ < divided_.size() && divided_[next_marker_];
+    next_marker_++;
     if (const auto* number = std::get_if<Decimal>(&value)) sent = *sqlite::as_number(*number, is_divided);
     if (std::holds_alternative<DateTime>(value)) convert(sent, Type::text, slot.text);
-    return slot.set(sent, true);
+    constexpr bool narrow = true;  // texts as UTF-8
+    return slot.set(sent, narrow);
   }
 
-  // The driver names the type of a calculated column by its first value, and fractions may follow a whole number.
   void refine(Column& column, SQLHSTMT, size_t) override {
     const Type declared = sqlite::type_of_declaration(column.type_name);
     column.type = declared == Type::none ? Type::text : declared;
-    if (column.table.empty() && declared == Type::integer) column.type = Type::decimal;
     column.length = 0;
     column.origin.clear();
-    if (column.table.empty()) return;
-    // The driver tells little more about a column of a table, and only the name that the statement gives it.
+
+    // The driver names the type of a calculated column by its first value, and fractions may follow a whole number.
+    const bool is_calculated = column.table.empty();
+    if (is_calculated && declared == Type::integer) column.type = Type::decimal;
+    if (is_calculated) return;
+
+    // Of a column of a table, the driver tells little more than the name that the statement gives it. The rest is in
+    // the catalog, which is asked once for each table.
     const auto [known, is_new] = tables_.try_emplace(column.table);
     if (is_new) {
       const Outcome before = outcome_;
@@ -159,9 +170,9 @@ class SqliteOdbc final : public OdbcConnection {
 
   SQLSMALLINT c_type_of(const Column& column) override { return column.type == Type::blob ? SQL_C_BINARY : SQL_C_CHAR; }
 
-  std::map<std::u16string, std::vector<Column>> tables_;
-  std::vector<bool> divided_;  // the markers of the statement at hand
-  size_t next_ = 0;            // of these
+  std::map<std::u16string, std::vector<Column>> tables_;  // the columns of those that results have named
+  std::vector<bool> divided_;                             // which markers of the statement at hand stand in a division
+  size_t next_marker_ = 0;                                // the one whose value is set next
 };
 
 }  // namespace
