@@ -120,8 +120,12 @@ int32_t FN_DumpTrace(ObThis* s, uint32_t count) {
 }
 
 int32_t traceFile_GetNumberOfActivities(ObThis* s, uint32_t) { return source_activities(s); }
-int32_t traceFile_GetFileName(ObThis* s, uint32_t) { return source_text(s, false, false); }
-int32_t traceFile_GetApplicationName(ObThis* s, uint32_t) { return source_text(s, true, false); }
+int32_t traceFile_GetFileName(ObThis* s, uint32_t) {
+  return source_text(s, TraceText::file_name, WithoutTrace::empty_text);
+}
+int32_t traceFile_GetApplicationName(ObThis* s, uint32_t) {
+  return source_text(s, TraceText::application_name, WithoutTrace::empty_text);
+}
 int32_t traceFile_GetCollectionTime(ObThis* s, uint32_t) { return source_collection_time(s); }
 
 int32_t traceFile_GetLastError(ObThis* s, uint32_t) {

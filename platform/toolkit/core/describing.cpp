@@ -13,10 +13,10 @@ namespace {
 
 using display::AccessNode;
 
-// What a node is remembered by: the widget's handle, with the number of a part in the 16 bits below it. An item of a
-// list has its place in the 16 bits above instead, and so keeps its object while the list scrolls.
-uint64_t key_of(const Widget& w, const Accessible& a) {
-  const uint64_t own = a.place ? uint64_t(a.place) << 48 : a.part;
+// What a node is remembered by. The widget's handle is in the middle 32 bits, the number of the part in the 16 bits
+// below. An item of a list has its place in the 16 bits above instead, and so keeps its node while the list scrolls.
+uint64_t key_of(const Widget& w, const Accessible& about) {
+  const uint64_t own = about.place ? uint64_t(about.place) << 48 : about.part;
   return uint64_t(w.handle()) << 16 | own;
 }
 
@@ -39,17 +39,24 @@ class Describer {
 
   void add_window(Widget& top) {
     const Accessible about = accessible(top);
-    add_within(top, about, add(top, about, top.screen_bounds(), -1));
+    const int32_t at = add(top, about, top.screen_bounds(), no_parent);
+    add_within(top, about, at);
   }
 
  private:
-  // The items of a list, other parts, and the child widgets.
+  static constexpr int32_t no_parent = -1;
+
+  // Adds what lies in the widget, whose own node is at `index`: a list's items, other parts, and the child widgets.
   void add_within(Widget& w, const Accessible& about, int32_t index) {
     add_items(w, about, index);
-    // Readers count all that lies in a list. So its headers lie beside it.
-    const int32_t around = about.count ? nodes[index].parent : index;
-    for (const Accessible& part : about.parts)
-      if (!part.place) add_part(w, part, around);
+    // Screen readers take all that lies in a list for items and count it. So a list's other parts, such as its headers,
+    // are put beside the list.
+    const bool is_list = about.count;
+    const int32_t parent = is_list ? nodes[index].parent : index;
+    for (const Accessible& part : about.parts) {
+      const bool is_item = part.place;
+      if (!is_item) add_part(w, part, parent);
+    }
     for (const Ref<Widget>& child : Inside::children(w)) {
       if (!child->visible() || child->backdrop) continue;
       const Accessible told = accessible(*child);
@@ -61,7 +68,7 @@ class Describer {
     }
   }
 
-  // In the order of the list, whether they can be seen or not.
+  // Adds the items in the order of the list, whether they can be seen or not.
   void add_items(Widget& w, const Accessible& list, int32_t index) {
     std::map<int32_t, const Accessible*> items;
     for (const auto* some : {&list.parts, &list.unseen})
@@ -76,7 +83,7 @@ class Describer {
     for (const Accessible& inner : part.parts) add_part(w, inner, at);
   }
 
-  // Gives the place of the new node, by which others name it as their parent.
+  // Adds one node. Answers its index in `nodes`, by which others name it as their parent.
   int32_t add(const Widget& w, const Accessible& a, Rect on_screen, int32_t parent) {
     AccessNode node{id_of(key_of(w, a)), parent, a.role, to_utf8(a.name), to_utf8(a.description)};
     node.bounds = on_screen.moved(-origin_.x, -origin_.y);
@@ -85,6 +92,7 @@ class Describer {
     node.level = a.level;
     node.count = a.count;
     using enum AccessNode::Flag;
+    // An item of a list that has no bounds is scrolled away.
     for (const auto& [on, flag] : {std::pair{a.disabled, disabled},
                                    {a.checked, checked},
                                    {a.mixed, mixed},
@@ -108,12 +116,14 @@ class Describer {
       }
     }
     if (a.least != a.most) node.value = {a.now, a.least, a.most};
+    // A field with arrows tells no limits, but a node has to have some.
     if (a.number) node.value = {*a.number, std::numeric_limits<double>::lowest(), std::numeric_limits<double>::max()};
     nodes.push_back(std::move(node));
     return int32_t(nodes.size() - 1);
   }
 
-  // A new key gets the next number, which it keeps as long as the window is shown.
+  // The number by which the desktop knows a node. A new key gets the next one and keeps it, so that a screen reader
+  // finds the same node in the next description.
   uint32_t id_of(uint64_t key) {
     const auto next = uint32_t(pane_.node_ids.size() + 1);
     return pane_.node_ids.try_emplace(key, next).first->second;
@@ -125,22 +135,26 @@ class Describer {
 
 // The static text that a person takes for the name of a field: the nearest on its left, else the one just above it.
 std::u16string label_of(const Widget& field) {
+  // How far away a label may be, and how much it may overlap the field or stand askew above it.
   constexpr int32_t reach_left = 120;
   constexpr int32_t reach_up = 12;
   constexpr int32_t overlap = 4;
   if (!field.parent()) return {};
-  const Rect r = field.bounds();
+  const Rect place = field.bounds();
   const Widget* best = nullptr;
-  int32_t nearest = reach_left + reach_up + 1;
+  int32_t nearest = reach_left + reach_up + 1;  // farther than any label that is considered
   for (const Ref<Widget>& other : Inside::children(*field.parent())) {
     if (!other->visible() || !dynamic_cast<const Label*>(other.get())) continue;
-    const Rect l = other->bounds();
-    const int32_t left = r.x - l.right();
-    const int32_t up = r.y - l.bottom();
-    const bool beside = left >= -overlap && left < reach_left && std::abs(l.y - r.y) <= reach_up;
-    const bool above = up >= -overlap && up <= reach_up && std::abs(l.x - r.x) <= overlap;
+    const Rect label = other->bounds();
+    const int32_t gap_left = place.x - label.right();
+    const int32_t gap_above = place.y - label.bottom();
+    const bool near_left = gap_left >= -overlap && gap_left < reach_left;
+    const bool near_above = gap_above >= -overlap && gap_above <= reach_up;
+    const bool beside = near_left && std::abs(label.y - place.y) <= reach_up;
+    const bool above = near_above && std::abs(label.x - place.x) <= overlap;
     if (!beside && !above) continue;
-    const int32_t distance = beside ? left : reach_left + up;
+    // A label beside the field is preferred to one above it.
+    const int32_t distance = beside ? gap_left : reach_left + gap_above;
     if (distance >= nearest) continue;
     best = other.get();
     nearest = distance;
@@ -151,7 +165,8 @@ std::u16string label_of(const Widget& field) {
 
 }  // namespace
 
-// What the widget says itself, then what the application has said of it, then what can be guessed.
+// What screen readers are told of a widget: what it says itself, unless the application has said something else; and a
+// name that is guessed if nobody has given it one.
 Accessible accessible(const Widget& w) {
   constexpr size_t longest_name = 500;
   Accessible about{.name = without_mnemonic(std::u16string_view(w.text()).substr(0, longest_name))};
@@ -169,7 +184,7 @@ Accessible accessible(const Widget& w) {
   return about;
 }
 
-// Most repaints change nothing that a reader would hear.
+// Tells the display what the window has in it now. Most repaints change nothing that a screen reader would tell.
 void Desktop::State::describe(Widget& top) {
   Describer describer(top);
   describer.add_window(top);
@@ -179,7 +194,7 @@ void Desktop::State::describe(Widget& top) {
   display->describe(top.handle(), std::move(describer.nodes));
 }
 
-// A screen reader presses what a node stands for.
+// A screen reader presses what a node stands for. The node's key says which widget that is, and which part of it.
 void Desktop::State::invoke(Widget& top, uint32_t node) {
   const auto& ids = Inside::pane(top).node_ids;
   const auto found = std::ranges::find(ids, node, [](const auto& entry) { return entry.second; });
@@ -187,9 +202,11 @@ void Desktop::State::invoke(Widget& top, uint32_t node) {
   const uint64_t wanted = found->first;
   const Ref<Widget> w = Widget::find(uint32_t(wanted >> 16));
   if (!w || !w->usable() || !w->showing()) return;
+  // The key of a list's item has its place, so the number of the part is looked up.
   const std::vector<Accessible> parts = accessible(*w).parts;
   for (const Accessible& part : parts)
     if (key_of(*w, part) == wanted) return w->on_invoke(part.part);
+  // Of all others, the number is in the key; the widget itself has 0.
   w->on_invoke(uint16_t(wanted));
 }
 
