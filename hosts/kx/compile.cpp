@@ -14,7 +14,8 @@ bool compile_files(SourceFiles& files, const LibraryNames& libraries) {
   return compiled;
 }
 
-// "FOLDER/*" also names the pictures and texts that lie beside the sources.
+// Such files are passed over rather than refused: "FOLDER/*" also names the pictures and texts that lie beside the
+// sources.
 static bool is_other_file(const std::string& path) {
   const std::string kind = std::filesystem::path(path).extension().string();
   return !kind.starts_with(".sr") && kind != ".kxs" && kind != ".bin";
@@ -24,9 +25,9 @@ int compile_command(Words words) {
   SourceFiles files;
   LibraryNames libraries;  // into which sources go
   LibraryNames others;     // which are only looked at
-  std::u16string output;   // of the files that follow
-  size_t given = 0;
-  size_t left_out = 0;
+  std::u16string output;   // the library of the files that follow
+  size_t given = 0;        // how many files were named
+  size_t left_out = 0;     // how many of them are no sources
   for (size_t i = 0; i < words.size(); ++i) {
     const std::string word = words[i];
 
@@ -52,7 +53,7 @@ int compile_command(Words words) {
   }
   if (given && left_out == given) throw CommandError("there is no source among these files");
 
-  // What is compiled here needn't be there yet.
+  // A library that is only looked at must exist, unless this command makes it.
   for (const std::u16string& other : others) {
     if (std::ranges::find(libraries, other) == libraries.end()) check_exists(other);
   }

@@ -1,5 +1,5 @@
-// What a person drags out of our windows, to any program. The desktop has the pointer meanwhile and shows what it
-// likes.
+// What a person drags out of our windows, to any program. Meanwhile the desktop has the pointer and decides what it
+// looks like.
 #include <utility>
 
 #include "platform/display/inside.h"
@@ -8,11 +8,12 @@
 namespace kx::display {
 namespace {
 
-// There is one such drag at a time. The forms stay until the next: a program may ask for them late.
+// The drag that is going on; there is only one at a time. Its forms stay until the next drag, since a program may ask
+// for them late.
 struct {
-  GdkDragContext* context = nullptr;
-  GtkWidget* canvas = nullptr;
-  std::vector<Clip> forms;
+  GdkDragContext* context = nullptr;  // null: none is going on
+  GtkWidget* canvas = nullptr;        // of the window that it began in
+  std::vector<Clip> forms;            // what is dragged, in each form that a program may ask for
   std::unique_ptr<Receipt> receipt;
   bool cancelled = false;
 } ours;
@@ -22,13 +23,13 @@ void on_data_wanted(GtkWidget*, GdkDragContext*, GtkSelectionData* data, guint i
 }
 
 gboolean on_failed(GtkWidget*, GdkDragContext*, GtkDragResult why, Window*) {
-  ours.cancelled = why != GTK_DRAG_RESULT_NO_TARGET;
-  return true;  // without letting the picture fly back
+  ours.cancelled = why != GTK_DRAG_RESULT_NO_TARGET;  // dropped where nobody takes it, it was still dropped
+  return true;                                        // so GTK doesn't let the picture fly back
 }
 
 // The drag has ended. Only a receipt tells that what was dragged has been moved.
 void on_end(GtkWidget*, GdkDragContext*, Window* w) {
-  if (!ours.context) return;  // it was given up
+  if (!ours.context) return;  // the drag was given up, and nobody is told
   ours.context = nullptr;
   const Drop outcome = ours.receipt->has_come() ? Drop::move : Drop::copy;
   w->send({.kind = Event::drag_ended, .code = ours.cancelled ? -1 : int32_t(outcome)});
@@ -46,28 +47,30 @@ void forget_drags(Window& w) {
   if (ours.canvas == w.canvas) give_up_drag();
 }
 
+// The context is forgotten first: cancelling ends in on_end, which then tells nobody.
 void give_up_drag() {
   GdkDragContext* const context = std::exchange(ours.context, nullptr);
   if (context) gtk_drag_cancel(context);
 }
 
-// Hands the press that is held on to the desktop.
+// The button that is held down belongs to the desktop from now on.
 bool begin_drag(Window& w, const std::vector<Clip>& forms, const Image& picture, Point hot_spot) {
   GdkEvent* const press = held_press();
   if (!press || ours.context) return false;
-  // Whoever gets a file may not take it away from where it is.
+  // A program that gets a file would move it away from its folder, so files can only be copied.
   const bool has_files = std::ranges::count(forms, "text/uri-list", &Clip::type);
   int actions = GDK_ACTION_COPY;
   if (!has_files) actions |= GDK_ACTION_MOVE;
   ours = {.canvas = w.canvas, .forms = forms, .receipt = std::make_unique<Receipt>()};
   ours.forms.push_back({Receipt::type, ours.receipt->form()});
   GtkTargetList* const targets = targets_of(ours.forms);
+  // The drag begins where the press was: -1 stands for that.
   ours.context = gtk_drag_begin_with_coordinates(w.canvas, targets, GdkDragAction(actions), int(press->button.button),
                                                  press, -1, -1);
   gtk_target_list_unref(targets);
   if (!ours.context) return false;
   forget_press();
-  if (picture) {
+  if (picture) {  // the pointer holds it at the hot spot
     cairo_surface_set_device_offset(picture.get(), -hot_spot.x, -hot_spot.y);
     gtk_drag_set_icon_surface(ours.context, picture.get());
   }

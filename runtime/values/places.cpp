@@ -7,6 +7,7 @@
 namespace kx {
 namespace {
 
+// An empty package. Its maker says where the place is.
 [[gnu::always_inline]] inline RefPackage* new_package(ObThis* s, RefPackage::Kind kind, uint32_t item) {
   auto* r = new (s->lvalue_subpool->alloc(sizeof(RefPackage))) RefPackage;
   r->kind = kind;
@@ -14,7 +15,8 @@ namespace {
   return r;
 }
 
-// The node that a field is declared with.
+// The node that a field is declared with. Most objects of this session know it at once. For others the
+// class is asked, and for a field that the class doesn't have, the object itself.
 inline OBDATA declared_field(OB_OBJECT_BASE* object, uint32_t field) {
   if (field < object->type->fields) return object->type->shared->image()[field];
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
@@ -22,7 +24,8 @@ inline OBDATA declared_field(OB_OBJECT_BASE* object, uint32_t field) {
   return type->image()[field];
 }
 
-// A package that has somebody to tell is stored through setField, as objects that live elsewhere need it.
+// For fields of objects that live elsewhere. They have no control to tell, but must be set through setField; and only
+// for packages with a `notify` does the interpreter call ot_assign_ref_any, which does that.
 int32_t nothing_to_tell(ObThis*, OB_OBJECT_BASE*, uint32_t, uint32_t) { return 0; }
 
 [[gnu::always_inline]] inline RefPackage* new_field_package(ObThis* s, RefPackage::Kind kind, OB_OBJECT_BASE* object,
@@ -35,11 +38,12 @@ int32_t nothing_to_tell(ObThis*, OB_OBJECT_BASE*, uint32_t, uint32_t) { return 0
   r->flags = declared.flags;
   r->target = node_object(object, declared.type, declared.group);
   r->in_slot = in_slot;
-  if (in_slot) ++object->holder_count;
-  else object->addHolder(&r->target, true, false);
+  if (in_slot) ++object->holder_count;  // as for a local variable; all others are listed with the object
+  else object->addHolder(&r->target, /*counted=*/true, /*inside=*/false);
   return r;
 }
 
+// Whether the place is reached through an object, which may have ended since.
 bool names_field(const RefPackage& r) { return r.kind == RefPackage::a_field || r.kind == RefPackage::a_field_item; }
 
 // Assigns to the place that a package stands for, by the package's type.
@@ -49,12 +53,13 @@ int32_t store(ObThis* s, const RefPackage& r, OBDATA& place, OBDATA value) {
     return 1;
   }
   if (place.is_object() && value.is_object() && value.object) return ot_assign_obinst_checked(s, place, value.object);
-  return ot_set_lvalue(s, place, value, true);
+  return ot_set_lvalue(s, place, value, /*check_class=*/true);
 }
 
 }  // namespace
 
 OBDATA value_for_field(ObThis* s, const OBDATA& declared, OBDATA value) {
+  // Such a field has an object of its own, so it gets a copy.
   if (value.is_object() && declared.flags & flag_autoinstantiate) value.object = ob_copy_rtinst(s, value.object);
   if (value.is_object() || declared.type == type_any) return ot_own_value(s, value);
   OBDATA converted = make_node(0, declared.flags & ~flag_null, declared.type, declared.group);
@@ -100,17 +105,18 @@ RefPackage* ot_build_item_refpak(ObThis* s, RefPackage& array, uint32_t item) {
   OBDATA* const place = ot_ref_place(s, array);
   if (!place || !place->is_array() || !place->array) return nullptr;
   if (array.kind != RefPackage::a_field) return ot_build_item_refpak(s, *place, item);
-  RefPackage* r = ot_build_field_item_refpak(s, array.target.object, array.field, item, true);
+  RefPackage* r = ot_build_field_item_refpak(s, array.target.object, array.field, item, /*in_slot=*/true);
   r->notify = array.notify;
   return r;
 }
 
+// While the package was in a slot, its object only counted it. From now on the object lists it, too.
 void ot_take_out_refpak(RefPackage& r) {
   if (!r.in_slot) return;
   r.in_slot = false;
   if (!r.target.object) return;
   --r.target.object->holder_count;
-  r.target.object->addHolder(&r.target, true, false);
+  r.target.object->addHolder(&r.target, /*counted=*/true, /*inside=*/false);
 }
 
 void ot_free_refpak(ObThis* s, RefPackage* r) {
@@ -127,7 +133,7 @@ void ot_free_refpak(ObThis* s, RefPackage* r) {
 }
 
 OBDATA ob_instance_fldupdate_refpkt(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
-  RefPackage* r = ot_build_field_refpak(s, object, field, true);
+  RefPackage* r = ot_build_field_refpak(s, object, field, /*notify=*/true);
   return node_reference(r, r->flags, r->type, r->group);
 }
 
@@ -136,7 +142,7 @@ OBDATA* ot_ref_place(ObThis* s, RefPackage& r) {
     case RefPackage::a_node: return r.target.place;
     case RefPackage::a_field: return ot_get_field_lv(s, r.target.object, r.field);
     case RefPackage::a_field_item: return ot_get_field_item_lv(s, r.target.object, r.field, r.item);
-    case RefPackage::an_item: break;
+    case RefPackage::an_item: break;  // below
   }
   OBDATA& array = *r.target.place;
   if (array.is_array() && array.array) return ot_array_index(s, *array.array, r.item);
@@ -152,15 +158,20 @@ int32_t ot_assign_ref_any(ObThis* s, RefPackage* r, OBDATA value) {
   }
   int32_t answer = 1;
   if (r->kind == RefPackage::a_field) {
-    const bool checked = value.is_object() && value.object && r->type >= first_class_type;
-    if (checked && !ot_check_obinst_assign(s, value.object, class_handle(r->group, r->type))) return after_error(s);
+    const bool needs_check = value.is_object() && value.object && r->type >= first_class_type;
+    if (needs_check && !ot_check_obinst_assign(s, value.object, class_handle(r->group, r->type))) return after_error(s);
     const OBDATA declared = make_node(0, r->flags, r->type, r->group);
     r->target.object->setField(r->field, value_for_field(s, declared, value));
   } else {
     OBDATA* place = ot_ref_place(s, *r);
-    if (!place) free_value(s, value);
-    answer = place ? store(s, *r, *place, value) : after_error(s);
+    if (place) {
+      answer = store(s, *r, *place, value);
+    } else {
+      free_value(s, value);
+      answer = after_error(s);
+    }
   }
+  // Storing may have run scripts, and the object may have ended in them.
   if (r->notify && r->target.object) r->notify(s, r->target.object, r->field, r->item);
   return answer;
 }

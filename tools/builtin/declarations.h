@@ -20,44 +20,45 @@ struct ParameterLine {
   std::string name;
 };
 
-// One form of a function, or an event.
+// One form of a function, or an event. Functions with several forms have a line for each.
 struct FunctionLine {
   std::string place;    // file and line
   std::string written;  // the line without its binding
-  std::string text;     // for the reference
+  std::string text;     // what users read about it in the reference
   std::string name;
   std::string result = "void";
   std::vector<ParameterLine> parameters;
   bool event = false;
   bool obsolete = false;
   bool is_private = false;
-  std::string system_event;
-  std::string library, alias;  // of a native
+  std::string system_event;    // of an event: the one that runs it, if the line names one
+  std::string library, alias;  // of a native: the name of its library to compiled groups, and its own in C++
   std::string feature;         // where the native lives, if this line says so
   bool quick = false;          // it has a quick form
   std::string right = "any";   // which a session needs to call it, as in NativeHome
   std::string refused_as;      // its name in the runtime error, if this line says so
-  std::string script;
-  uint16_t slot = 0;
+  std::string script;          // of the few that are no natives
+  uint16_t slot = 0;           // where objects find it; overriding functions share it
 };
 
-// The statements of its script, one by one.
+// The statements of a function's script, one by one.
 std::vector<std::string> statements_of(const FunctionLine&);
 
 struct FieldLine {
   std::string name;
   TypeName type;
-  std::string first;  // its first value as written; empty: null, 0, false, ""
-  std::string text;
-  uint16_t index = 0;  // in an object
+  std::string first;   // its first value as written; empty: null, 0, false, ""
+  std::string text;    // for the reference
+  uint16_t index = 0;  // among all fields of an object, also the inherited ones
 };
 
+// A field that functions stand for.
 struct PropertyLine {
   std::string name;
   TypeName type;
   std::vector<std::pair<std::string, std::string>> functions;  // {"get", "getname"}, {"item", "getargument"} ...
-  std::string text;
-  size_t fields_before = 0;
+  std::string text;                                            // for the reference
+  size_t fields_before = 0;  // how many fields of the class are declared in front of it
 };
 
 // Functions that the reference lists together.
@@ -66,36 +67,38 @@ struct FunctionGroup {
   std::vector<std::string> names;
 };
 
+// A class or an enumeration.
 struct TypeLines {
-  std::string place;
-  std::string text;
+  std::string place;    // file and line
+  std::string text;     // for the reference
   std::string area;     // the title of its file
   std::string like;     // the class that has the texts which this one lacks
   std::string feature;  // where its natives live; empty: in the runtime
   uint16_t id = 0;
   std::string name;
   bool is_enum = false;
-  std::vector<std::pair<std::string, int>> values;
+  std::vector<std::pair<std::string, int>> values;  // of an enumeration; what follows is for classes
 
   const TypeLines* ancestor = nullptr;
   uint16_t slots = 0;        // with the inherited ones
   uint16_t field_count = 0;  // with the inherited ones
-  bool structure = false;
-  bool posts = false;
+  bool structure = false;    // variables hold the value itself
+  bool posts = false;        // `postevent` takes its events as values of `trigevent`, too
   std::vector<FieldLine> fields;
   std::vector<PropertyLine> properties;
   std::vector<FunctionLine> functions;  // and events, in the order of their declaration
   std::vector<FunctionGroup> groups;    // none, or each function is in one
 };
 
+// Where a native lives, and who can call it.
 struct NativeHome {
   std::string library;  // as compiled groups name it
   std::string feature;  // empty: the runtime
   // Which sessions can call it: "safe" all of them, "any" those without restrictions, "databases" and "printing" those
   // that have this right.
   std::string right;
-  std::string refused_as;  // the name that all others are told
-  bool quick = false;
+  std::string refused_as;  // how a session that can't call it reads its name in the error
+  bool quick = false;      // it has a quick form
 };
 
 struct Declarations {
@@ -103,7 +106,7 @@ struct Declarations {
 
   std::map<std::string, NativeHome> natives;  // by alias
 
-  const TypeLines& type(const std::string& name) const;
+  const TypeLines& type(const std::string& name) const;  // which must exist
 };
 
 constexpr uint16_t first_builtin_id = 0x4000;

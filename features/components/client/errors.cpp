@@ -9,7 +9,8 @@
 
 namespace kx {
 
-// The event gets the error, and a variable for what the call is to return instead.
+// Runs the event `error` of the ORB or connection that the failed call went through. The event gets the error, and a
+// variable for what the call is to return instead.
 ErrorAction ask_error_event(ObThis* s, OB_OBJECT_BASE* script, const ErrorStruct& error, OBDATA& substitute) {
   using namespace ids::exceptionaction;
   if (!script) return ErrorAction::fail;
@@ -18,12 +19,15 @@ ErrorAction ask_error_event(ObThis* s, OB_OBJECT_BASE* script, const ErrorStruct
   if (!ob_does_event_script_exist(s, ob_find_class(s, script->getClassInfo()->handle()), slot))
     return ErrorAction::fail;
   CallArguments about(s, {node_uint(uint16_t(error.number)), node_string(s, error.text)});
-  const size_t names = of_orb ? 3 : 2;  // of window, object and script, which only errors of this side have
+  // The event's next parameters say where in a script an error has happened. This one has happened elsewhere, so they
+  // are null: the names of window (only an ORB's event has that), object and script, then the line.
+  const size_t names = of_orb ? 3 : 2;
   for (size_t i = 0; i < names; ++i) about.add(node_null(type_string));
   about.add(node_null(type_uint));
 
   NativeVariable result(s, ot_init_node_for_type(s, class_handle(no_group, type_any)));
-  switch (rt_run_error_event(s, script, slot, std::move(about), result).value_or(exceptionfail)) {
+  const auto action = rt_run_error_event(s, script, slot, std::move(about), result);
+  switch (action.value_or(exceptionfail)) {
     case exceptionignore: return ErrorAction::ignore;
     case exceptionretry: return ErrorAction::retry;
     case exceptionsubstitutereturnvalue: substitute = result.take(); return ErrorAction::substitute;

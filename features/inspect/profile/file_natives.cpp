@@ -124,10 +124,10 @@ int32_t FN_DumpTrace(ObThis* s, uint32_t count) {
 
 int32_t traceFile_GetNumberOfActivities(ObThis* s, uint32_t) { return source_activities(s); }
 int32_t traceFile_GetFileName(ObThis* s, uint32_t) {
-  return source_text(s, /*application=*/false, /*null_without=*/false);
+  return source_text(s, TraceText::file_name, WithoutTrace::empty_text);
 }
 int32_t traceFile_GetApplicationName(ObThis* s, uint32_t) {
-  return source_text(s, /*application=*/true, /*null_without=*/false);
+  return source_text(s, TraceText::application_name, WithoutTrace::empty_text);
 }
 int32_t traceFile_GetCollectionTime(ObThis* s, uint32_t) { return source_collection_time(s); }
 

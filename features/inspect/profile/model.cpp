@@ -145,12 +145,12 @@ int32_t source_activities(ObThis* s) {
   return answer(s, node_long(self ? int32_t(self->file.header().activities) : 0));
 }
 
-int32_t source_text(ObThis* s, bool application, bool null_without) {
+int32_t source_text(ObThis* s, TraceText wanted, WithoutTrace otherwise) {
   const auto self = native_of_this<TraceSource>(s);
-  if (!self && null_without) return answer(s, node_null(type_string));
+  if (!self && otherwise == WithoutTrace::null) return answer(s, node_null(type_string));
   if (!self) return answer(s, node_string(s, u""));
-  if (application) return answer(s, node_string(s, header_text(self->file.header().application)));
-  return answer(s, node_string(s, self->name));
+  if (wanted == TraceText::file_name) return answer(s, node_string(s, self->name));
+  return answer(s, node_string(s, header_text(self->file.header().application)));
 }
 
 // The file is opened for its header and tables, which stay; building the model opens it again.
@@ -197,10 +197,10 @@ int32_t model_build(ObThis* s, uint32_t count) {
   }));
 }
 
-int32_t model_destroy(ObThis* s, bool only_built) {
+int32_t model_destroy(ObThis* s, WhichModel which) {
   const auto self = native_of_this<TraceModel>(s);
   const bool is_built = self && self->state == TraceModel::built;
-  if (only_built && !is_built) return answer_result(s, TraceResult::no_model);
+  if (which == WhichModel::only_built && !is_built) return answer_result(s, TraceResult::no_model);
   NativeObject_Set(s, ot_get_curr_obinst_expr(s), nullptr);
   return answer_result(s, TraceResult::success);
 }

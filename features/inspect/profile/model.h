@@ -74,10 +74,15 @@ int32_t answer_list(ObThis* s, RefPackage* variable, TraceModel& model, uint16_t
 
 int32_t source_collection_time(ObThis*);
 int32_t source_activities(ObThis*);
-int32_t source_text(ObThis*, bool application, bool null_without);  // the file's name, or the application's
+
+enum class TraceText { file_name, application_name };
+enum class WithoutTrace { null, empty_text };  // what is answered while the object has no trace
+int32_t source_text(ObThis*, TraceText, WithoutTrace);
 
 int32_t model_set_file(ObThis*, std::shared_ptr<TraceModel> (*make)());
 int32_t model_build(ObThis*, uint32_t count);
-int32_t model_destroy(ObThis*, bool only_built);
+
+enum class WhichModel { only_built, any };  // only_built: without a finished model, the answer is an error
+int32_t model_destroy(ObThis*, WhichModel);
 
 }  // namespace kx::inspect

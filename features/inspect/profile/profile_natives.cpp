@@ -106,11 +106,13 @@ double share_of_all(Profiling& model, const ProfileRoutine& routine) {
 
 int32_t prof_GetCollectionTime(ObThis* s, uint32_t) { return source_collection_time(s); }
 int32_t prof_GetNumberOfActivities(ObThis* s, uint32_t) { return source_activities(s); }
-int32_t prof_GetTraceFileName(ObThis* s, uint32_t) { return source_text(s, false, true); }
-int32_t prof_GetTraceApplicationName(ObThis* s, uint32_t) { return source_text(s, true, true); }
+int32_t prof_GetTraceFileName(ObThis* s, uint32_t) { return source_text(s, TraceText::file_name, WithoutTrace::null); }
+int32_t prof_GetTraceApplicationName(ObThis* s, uint32_t) {
+  return source_text(s, TraceText::application_name, WithoutTrace::null);
+}
 int32_t prof_BuildModel(ObThis* s, uint32_t count) { return model_build(s, count); }
-int32_t prof_DestroyModel(ObThis* s, uint32_t) { return model_destroy(s, true); }
-int32_t prof_DeleteModel(ObThis* s, uint32_t) { return model_destroy(s, false); }
+int32_t prof_DestroyModel(ObThis* s, uint32_t) { return model_destroy(s, WhichModel::only_built); }
+int32_t prof_DeleteModel(ObThis* s, uint32_t) { return model_destroy(s, WhichModel::any); }
 
 int32_t prof_SetTraceFileName(ObThis* s, uint32_t) {
   return model_set_file(s, []() -> std::shared_ptr<TraceModel> { return std::make_shared<Profiling>(); });

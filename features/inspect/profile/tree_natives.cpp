@@ -8,13 +8,14 @@ using namespace inspect;
 
 namespace {
 
-// Behind a script object of the class tracetree. What its listener answers doesn't end the building.
+// The model behind a script object of the class tracetree. While it is built, a listener hears of the progress, but
+// can't cancel it.
 struct TreeModel : TraceModel {
   std::optional<TraceTree> tree;
 
   bool can_be_cancelled() const override { return false; }
   void begin() override { tree.emplace(); }
-  bool add(const TraceActivity& a) override { return tree->add(a); }
+  bool add(const TraceActivity& activity) override { return tree->add(activity); }
   bool finish() override { return tree->finish(); }
 };
 
@@ -39,22 +40,26 @@ uint16_t class_of_node(const TraceTreeNode& node) {
 
 int32_t trTree_GetCollectionTime(ObThis* s, uint32_t) { return source_collection_time(s); }
 int32_t trTree_GetNumberOfActivities(ObThis* s, uint32_t) { return source_activities(s); }
-int32_t trTree_GetTraceFileName(ObThis* s, uint32_t) { return source_text(s, false, true); }
-int32_t trTree_GetTraceApplicationName(ObThis* s, uint32_t) { return source_text(s, true, true); }
+int32_t trTree_GetTraceFileName(ObThis* s, uint32_t) {
+  return source_text(s, TraceText::file_name, WithoutTrace::null);
+}
+int32_t trTree_GetTraceApplicationName(ObThis* s, uint32_t) {
+  return source_text(s, TraceText::application_name, WithoutTrace::null);
+}
 int32_t trTree_BuildModel(ObThis* s, uint32_t count) { return model_build(s, count); }
-int32_t trTree_DestroyModel(ObThis* s, uint32_t) { return model_destroy(s, true); }
+int32_t trTree_DestroyModel(ObThis* s, uint32_t) { return model_destroy(s, WhichModel::only_built); }
 
 int32_t trTree_SetTraceFileName(ObThis* s, uint32_t) {
   return model_set_file(s, []() -> std::shared_ptr<TraceModel> { return std::make_shared<TreeModel>(); });
 }
 
-// The children of the tree or of a node.
+// The children of the tree or of a node: both classes have this native.
 int32_t treeComposite_EntryList(ObThis* s, uint32_t) {
   ThisNode self(s);
-  const auto whole = native_of_this<TreeModel>(s);
-  if (whole && whole->state == TraceModel::built) {
-    self.model = whole;
-    self.node = &whole->tree->root();
+  const auto model = native_of_this<TreeModel>(s);  // null if the object is a node
+  if (model && model->state == TraceModel::built) {
+    self.model = model;
+    self.node = &model->tree->root();
   }
   if (!self.node) return answer_result(s, TraceResult::no_model);
   return answer_list(s, Arguments(s).place(), *self.model, ids::type::tracetreenode, TraceTree::children(*self.node),
@@ -71,14 +76,16 @@ int32_t treeNode_GetActivityType(ObThis* s, uint32_t) {
 
 int32_t treeNode_GetParentNode(ObThis* s, uint32_t) {
   const ThisNode self(s);
-  const bool at_top = !self.node || !self.node->parent->parent;
-  if (at_top) return answer(s, object_value(s, ids::type::tracetreenode, nullptr));
+  // Above the topmost nodes is only the root, which scripts never see.
+  const bool has_parent = self.node && self.node->parent->parent;
+  if (!has_parent) return answer(s, object_value(s, ids::type::tracetreenode, nullptr));
   TraceTreeNode* const parent = self.node->parent;
   OB_OBJECT_BASE* const object = self.model->instance_of(s, parent, class_of_node(*parent));
   return answer(s, object_value(s, ids::type::tracetreenode, object));
 }
 
-// `n` is the node, `model` its model.
+// Natives that tell one thing of a node. In the last column `n` is the node, `model` its model; what the words of a
+// node are, depends on its kind: TraceActivity has the list.
 // clang-format off
 #define TELLS(native, type, value)                     \
   int32_t native(ObThis* s, uint32_t) {                \

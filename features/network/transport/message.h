@@ -37,7 +37,7 @@ class SMIMSG {
     bool more = false;
     uint8_t service = 0;
     uint32_t sequence = 0;
-    uint32_t time = 0;
+    uint32_t time = 0;  // when it was written, in milliseconds
   };
 
   SMIMSG() = default;
@@ -45,7 +45,7 @@ class SMIMSG {
   SMIMSG(const SMIMSG&) = delete;
   SMIMSG& operator=(const SMIMSG&) = delete;
 
-  // Each begins an empty body. A request without a number gets a new one.
+  // Both write the header and leave the body empty. With `sequence` 0, a request gets a new number.
   void initRequest(uint8_t service, uint32_t sequence = 0);
   void initReply(uint8_t service, bool success, uint32_t sequence, bool more = false);
   static uint32_t new_sequence();
@@ -59,13 +59,13 @@ class SMIMSG {
 
   void writeByte(uint8_t v) { bytes_.push_back(v); }
   void writeBoolean(bool v) { writeByte(v); }
-  void writeUShort(uint16_t v) { number(v); }
-  void writeShort(int16_t v) { number(uint16_t(v)); }
-  void writeULong(uint32_t v) { number(v); }
-  void writeLong(int32_t v) { number(uint32_t(v)); }
-  void writeFloat(float v) { number(std::bit_cast<uint32_t>(v)); }
-  void writeDouble(double v) { number(std::bit_cast<uint64_t>(v)); }
-  void writeChar(char16_t v) { number(uint16_t(v)); }
+  void writeUShort(uint16_t v) { append(v); }
+  void writeShort(int16_t v) { append(uint16_t(v)); }
+  void writeULong(uint32_t v) { append(v); }
+  void writeLong(int32_t v) { append(uint32_t(v)); }
+  void writeFloat(float v) { append(std::bit_cast<uint32_t>(v)); }
+  void writeDouble(double v) { append(std::bit_cast<uint64_t>(v)); }
+  void writeChar(char16_t v) { append(uint16_t(v)); }
   void writeString(std::u16string_view);
   void writeNullString() { writeULong(null_text); }
   void writeDecimal(const Decimal&);
@@ -76,12 +76,13 @@ class SMIMSG {
   void replaceULong(size_t place, uint32_t v);
   void cutBack(size_t size) { bytes_.resize(size); }  // forgets what was written since size() was this
 
-  bool secret = false;           // it has a password in it, which no trace may show
+  bool secret = false;           // the message has a password in it, which no trace may show
   std::shared_ptr<void> ticket;  // a received request counts as its connection's work until the message ends
 
  private:
   template <class Number>
-  void number(Number v) {
+  void append(Number v) {
+    // Messages are big-endian.
     if constexpr (std::endian::native == std::endian::little) v = swapped(v);
     const auto* from = reinterpret_cast<const uint8_t*>(&v);
     bytes_.insert(bytes_.end(), from, from + sizeof v);
@@ -94,47 +95,50 @@ class SMIMSG {
   std::vector<uint8_t> bytes_;
 };
 
-// Reads a body from its begin. After the first value that isn't there, or is none, the reader has failed for good and
-// gives zeros and empty texts, so that only the end of a group of values needs a test.
+// Reads a body from its begin. Once a value is missing or isn't valid, the reader has failed for good and gives zeros
+// and empty texts. So its user can read a group of values and ask only then whether all were right.
 class SMIMSG_READER {
  public:
   explicit SMIMSG_READER(std::shared_ptr<const SMIMSG>);
-  explicit SMIMSG_READER(std::span<const uint8_t> body) : rest_(body) {}  // which the caller keeps
+  explicit SMIMSG_READER(std::span<const uint8_t> body) : rest_(body) {}  // the caller keeps these bytes meanwhile
 
   uint32_t error() const { return error_; }  // smi_done, or the reason
   bool failed() const { return error_ != smi_done; }
-  void fail(uint32_t reason = smi_bad_value);  // for what its user finds wrong
+  void fail(uint32_t reason = smi_bad_value);  // for a user who finds a value wrong that could be read
   size_t remaining() const { return rest_.size(); }
 
-  uint8_t readByte() { return number<uint8_t>(); }
+  uint8_t readByte() { return take_number<uint8_t>(); }
   bool readBoolean() { return readByte() != 0; }
-  uint16_t readUShort() { return number<uint16_t>(); }
+  uint16_t readUShort() { return take_number<uint16_t>(); }
   int16_t readShort() { return int16_t(readUShort()); }
-  uint32_t readULong() { return number<uint32_t>(); }
+  uint32_t readULong() { return take_number<uint32_t>(); }
   int32_t readLong() { return int32_t(readULong()); }
   float readFloat() { return std::bit_cast<float>(readULong()); }
-  double readDouble() { return std::bit_cast<double>(number<uint64_t>()); }
+  double readDouble() { return std::bit_cast<double>(take_number<uint64_t>()); }
   char16_t readChar() { return readUShort(); }
-  std::optional<std::u16string> readString();                       // nothing: a null string
-  std::u16string readText() { return readString().value_or(u""); }  // where null and empty are the same
-  Decimal readDecimal();                                            // fails unless it is one
-  std::span<const uint8_t> readBlob();                              // a part of the message
-  DateTime readDateTime();                                          // fails unless each field is in its range
-  std::span<const uint8_t> take(size_t size);                       // so many bytes, or none
-  // How many things follow. Fails unless so many, of at least `smallest` bytes each, have room in what remains.
+  std::optional<std::u16string> readString();  // nothing: a null string
+  std::u16string readText() {
+    return readString().value_or(u"");
+  }                                            // for texts that mean the same when null and when empty
+  Decimal readDecimal();                       // fails unless the bytes are a decimal
+  std::span<const uint8_t> readBlob();         // points into the message
+  DateTime readDateTime();                     // fails unless each field is in its range
+  std::span<const uint8_t> take(size_t size);  // all of them, or none and the reader has failed
+  // How many things follow. Fails if so many, each of at least `smallest` bytes, can't be in what remains; so nobody
+  // reserves memory for a count that is a lie.
   uint32_t readCount(size_t smallest);
 
  private:
   template <class Number>
-  Number number() {
-    const std::span<const uint8_t> from = take(sizeof(Number));
+  Number take_number() {
+    const std::span<const uint8_t> from = take(sizeof(Number));  // empty after a failure, which makes 0
     Number v = 0;
     for (const uint8_t byte : from) v = Number(uint64_t(v) << 8 | byte);
     return v;
   }
 
-  std::shared_ptr<const SMIMSG> message_;
-  std::span<const uint8_t> rest_;
+  std::shared_ptr<const SMIMSG> message_;  // only kept for its bytes
+  std::span<const uint8_t> rest_;          // what hasn't been read yet
   uint32_t error_ = smi_done;
 };
 

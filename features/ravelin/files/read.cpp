@@ -23,17 +23,17 @@ class DelimitedReader {
  private:
   enum class State { line_begins, field_begins, plain, quoted, after_quote, after_return };
   struct Span {
-    size_t end;  // in `record_`, where the next field begins
-    bool quoted;
+    size_t end;   // in `record_`, where the next field begins
+    bool quoted;  // so it is a text even when it is empty; without quotes, an empty field is null
   };
   bool ends_field(char16_t c) const { return c == separator_ || c == u'\n' || c == u'\r'; }
-  bool end_field(char16_t ending);
+  bool end_field(char16_t ending);  // false: the sink has enough
 
   const char16_t separator_;
   const RecordSink& sink_;
   State state_ = State::line_begins;
   bool quoted_ = false;    // the present field has, or had, an opening quote
-  int64_t records_ = 0;    // that are done
+  int64_t records_ = 0;    // how many are done
   std::u16string record_;  // the texts of all its fields
   std::vector<Span> fields_;
   std::vector<Cell> cells_;
@@ -68,15 +68,19 @@ bool DelimitedReader::feed(Text text) {
   size_t at = 0;
   while (at < text.size()) {
     if (state_ == State::quoted) {
-      const size_t quote = std::min(text.find(u'"', at), text.size());
+      const size_t quote = text.find(u'"', at);
+      if (quote == text.npos) {  // the next piece goes on within the quotes
+        record_ += text.substr(at);
+        break;
+      }
       record_ += text.substr(at, quote - at);
-      if (quote < text.size()) state_ = State::after_quote;
+      state_ = State::after_quote;
       at = quote + 1;
     } else if (state_ == State::after_return) {
       if (text[at] == u'\n') ++at;
       state_ = State::line_begins;
-    } else if (text[at] == u'"' && state_ != State::plain) {
-      if (state_ == State::after_quote) record_ += u'"';  // two quotes within others stand for one
+    } else if (text[at] == u'"' && state_ != State::plain) {  // amid plain text, a quote is a character like any other
+      if (state_ == State::after_quote) record_ += u'"';      // two quotes within others stand for one
       state_ = State::quoted;
       quoted_ = true;
       ++at;
@@ -87,7 +91,7 @@ bool DelimitedReader::feed(Text text) {
         file_problem(u"line %lld, column %d: text follows the closing quote", records_ + 1, fields_.size() + 1);
       record_ += text.substr(start, at - start);
       state_ = State::plain;
-      if (at == text.size()) break;
+      if (at == text.size()) break;  // the next piece goes on with this field
       const char16_t ending = text[at];
       ++at;
       if (!end_field(ending)) return false;
@@ -96,20 +100,24 @@ bool DelimitedReader::feed(Text text) {
   return true;
 }
 
+// The text has ended, perhaps without a line feed behind the last record.
 void DelimitedReader::finish() {
   if (state_ == State::quoted)
     file_problem(u"line %lld, column %d: a quote isn't closed", records_ + 1, fields_.size() + 1);
-  if (state_ != State::line_begins && state_ != State::after_return) end_field(u'\n');
+  const bool record_is_open = state_ != State::line_begins && state_ != State::after_return;
+  if (record_is_open) end_field(u'\n');
 }
 
 // Takes as much text off the bytes as can be decoded for certain; `all` at the end of the file. No encoding has a line
 // feed within a character, so whole lines are safe.
 std::u16string take_text(std::string& bytes, Encoding encoding, bool all) {
   std::u16string text;
-  size_t used = all ? bytes.size() : bytes.rfind('\n') + 1;
+  const size_t whole_lines = bytes.rfind('\n') + 1;  // 0 without a line feed, since npos + 1 is 0
+  size_t used = all ? bytes.size() : whole_lines;
   const std::string_view lines(bytes.data(), used);
   if (is_wide(encoding)) {
-    used = bytes.size() & ~size_t(1);  // whole units of two bytes
+    used = bytes.size() / 2 * 2;  // lines don't matter here: each unit has two bytes
+    // Which of the two has the lower bits, and which the higher ones.
     const size_t low = encoding == Encoding::utf16be ? 1 : 0;
     const size_t high = 1 - low;
     for (size_t at = 0; at < used; at += 2) text += char16_t(uint8_t(bytes[at + low]) | uint8_t(bytes[at + high]) << 8);
@@ -126,21 +134,22 @@ std::u16string take_text(std::string& bytes, Encoding encoding, bool all) {
 }
 
 // Reads a file piece by piece, since it may be larger than the memory. Bytes that aren't used yet stay for the next
-// round; each is as large as what is left over, so that a very long line doesn't take ever more rounds.
+// round. Each round reads at least as much as is left over, so that a very long line doesn't take ever more rounds.
 void read_delimited_file(const std::string& path, DelimitedReader reader) try {
   const FileDescriptor file = open_file(path, O_RDONLY);
   const Encoding encoding = detect_encoding(file);
+  constexpr size_t least_read = 1 << 16;  // in bytes
   uint64_t offset = mark_of(encoding).size();
   std::string bytes;
   bool more = true;
   while (more) {
     const size_t kept = bytes.size();
-    const size_t wanted = std::max<size_t>(kept, 1 << 16);
+    const size_t wanted = std::max(kept, least_read);
     bytes.resize(kept + wanted);
     const size_t count = read_at(file.get(), std::as_writable_bytes(std::span(bytes)).subspan(kept), offset);
     bytes.resize(kept + count);
     offset += count;
-    more = count == wanted;
+    more = count == wanted;  // fewer bytes come only at the end of the file
     // Programs of DOS end texts with this byte.
     if (!more && encoding == Encoding::ansi && bytes.ends_with('\x1A')) bytes.pop_back();
     if (!reader.feed(take_text(bytes, encoding, !more))) return;
@@ -157,6 +166,7 @@ class XmlRows final : public XmlContent {
   XmlRows(std::span<const std::u16string> names, const RecordSink& sink) : sink_(sink), fields_(names.size()) {
     for (const std::u16string& name : names) names_.push_back(xml_name(name));
   }
+  // `decoded`: the document is UTF-8, whatever it says of itself.
   void read(std::string_view document, bool decoded) {
     const auto parse = reinterpret_cast<ReadXml>(lasting_function(u"kxxml.dll", "kx_read_xml"));
     if (!parse) file_problem(u"the library for XML is missing: %s", missing_library(u"libkxxml.so"));
@@ -170,7 +180,7 @@ class XmlRows final : public XmlContent {
  private:
   bool begins(std::string_view name) override {
     ++depth_;
-    if (depth_ != 3) return true;
+    if (depth_ != in_field) return true;
     const auto known = column(name);
     if (known == names_.end()) {
       has_others_ = true;
@@ -184,30 +194,31 @@ class XmlRows final : public XmlContent {
     return true;
   }
   bool attribute(std::string_view name) override {
-    if (depth_ == 2 && column(name) != names_.end())
+    if (depth_ == in_row && column(name) != names_.end())
       file_problem(u"row %lld has %s as an attribute; only texts of elements are read", row_, to_utf16(name));
-    if (depth_ >= 2) has_attributes_ = true;
+    if (depth_ >= in_row) has_attributes_ = true;
     return true;
   }
   bool text(std::string_view piece) override {
-    if (depth_ >= 3 && field_) {
+    if (depth_ >= in_field && field_) {  // also the texts of elements within the field's
       *field_ += to_utf16(piece);
       has_text_ = true;
-    } else if (depth_ == 2 && piece.find_first_not_of(" \t\r\n") != piece.npos) {
+    } else if (depth_ == in_row && piece.find_first_not_of(" \t\r\n") != piece.npos) {
       has_others_ = true;
     }
     return true;
   }
   bool ends() override {
+    const bool row_ends = depth_ == in_row;
     --depth_;
-    if (depth_ != 1) return true;  // only a row has ended here
+    if (!row_ends) return true;
     const bool more = sink_(std::vector<Cell>(fields_.begin(), fields_.end()));
     std::ranges::fill(fields_, std::nullopt);
     ++row_;
     return more;
   }
 
-  // The name among those of the columns.
+  // Where the name stands among those of the columns; names_.end() if no column has it.
   std::vector<std::u16string>::const_iterator column(std::string_view name) const {
     const std::u16string wanted = to_utf16(name);
     return std::ranges::find_if(names_, [&](Text known) { return same_name(known, wanted); });
@@ -216,13 +227,15 @@ class XmlRows final : public XmlContent {
   const RecordSink& sink_;
   std::vector<std::u16string> names_;
   std::vector<std::optional<std::u16string>> fields_;
-  std::u16string* field_ = nullptr;
-  int depth_ = 0;
-  int64_t row_ = 1;
-  bool has_known_ = false;   // elements for a column
-  bool has_others_ = false;  // something that is for none
-  bool has_text_ = false;
-  bool has_attributes_ = false;
+  std::u16string* field_ = nullptr;  // gets the texts that follow; null within an element that no column has
+  int depth_ = 0;                    // how many elements are open: rows, row, NAME ...
+  static constexpr int in_row = 2;
+  static constexpr int in_field = 3;
+  int64_t row_ = 1;              // the number of the present one, for messages
+  bool has_known_ = false;       // the document has elements for columns
+  bool has_others_ = false;      // it has elements or texts that belong to no column
+  bool has_text_ = false;        // a column got some text
+  bool has_attributes_ = false;  // a row, or something in it, has attributes
 };
 
 DelimitedReader delimited_reader(FileType type, const RecordSink& sink) {
@@ -243,15 +256,16 @@ FileType type_by_extension(Text name) {
 void read_table_file(const std::string& path, FileType type, std::span<const std::u16string> names,
                      const RecordSink& sink) {
   const bool is_dbase = type == FileType::dbase2 || type == FileType::dbase3;
-  if (type != FileType::xml && !is_dbase) return read_delimited_file(path, delimited_reader(type, sink));
+  const bool is_read_whole = type == FileType::xml || is_dbase;  // delimited text comes piece by piece
+  if (!is_read_whole) return read_delimited_file(path, delimited_reader(type, sink));
   const std::optional<std::string> bytes = read_whole_file(path);
   if (!bytes) file_problem(u"%s can't be read", path);
-  if (type == FileType::xml) XmlRows(names, sink).read(*bytes, false);
+  if (type == FileType::xml) XmlRows(names, sink).read(*bytes, /*decoded=*/false);
   else read_dbase(*bytes, sink);
 }
 
 void read_table_text(Text text, FileType type, std::span<const std::u16string> names, const RecordSink& sink) {
-  if (type == FileType::xml) return XmlRows(names, sink).read(to_utf8(text), true);
+  if (type == FileType::xml) return XmlRows(names, sink).read(to_utf8(text), /*decoded=*/true);
   DelimitedReader reader = delimited_reader(type, sink);
   if (reader.feed(text)) reader.finish();
 }
