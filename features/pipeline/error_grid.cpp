@@ -24,7 +24,7 @@ class ErrorGrid final : public ErrorRows {
   }
 
   int32_t append(const std::vector<Cell>& cells) override {
-    const int32_t row = grid_->insert_row(0);
+    const int32_t row = grid_->insert_row(0);  // behind the others
     if (row < 1) return 0;
     int column = 1;
     for (const Cell& cell : cells) {
@@ -56,7 +56,7 @@ class ErrorGrid final : public ErrorRows {
 }  // namespace
 
 // Makes a grid with the message in front, which can only be read, and the columns behind it. Columns have no size: it
-// may be just for its length that a text was refused.
+// may be just for its length that a text was refused. Widths are in thousandths of an inch (units=2).
 std::unique_ptr<ErrorRows> make_error_grid(ObThis* s, OB_OBJECT_BASE* object,
                                            const std::vector<std::u16string>& headings) {
   if (!object) return nullptr;

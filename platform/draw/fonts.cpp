@@ -112,7 +112,7 @@ PangoFcDecoder* keep_face(FcPattern* pattern, void*) {
   return nullptr;  // Pango reads the font as usual
 }
 
-// The thread's own. Each font that it reads goes through keep_face first.
+// The fonts as this thread sees them. Each font that it reads goes through keep_face first.
 PangoFontMap* font_map() {
   thread_local PangoFontMap* const map = [] {
     PangoFontMap* const own = pango_cairo_font_map_get_default();
@@ -142,7 +142,7 @@ Owned<PangoContext> make_context(bool for_paper, bool right_to_left) {
 Description describe(const Font& font) {
   Description description(pango_font_description_new());
   pango_font_description_set_family(description.get(), family_for(font).c_str());
-  double height = font.height > 0 ? std::clamp(font.height, 1.f, 2000.f) : 12;
+  double height = font.height > 0 ? std::clamp(font.height, 1.f, 2000.f) : 12;  // pixels
   pango_font_description_set_absolute_size(description.get(), height * PANGO_SCALE);
   int weight = font.weight > 0 ? std::clamp<int>(font.weight, 100, 1000) : 400;
   pango_font_description_set_weight(description.get(), PangoWeight(weight));
@@ -162,7 +162,7 @@ size_t hash_of(const Font& font) {
          font.italic;
 }
 
-// Kept by font, since forms ask for the same few again and again.
+// The measures of a font are kept, since forms ask for the same few fonts again and again.
 FontMetrics metrics(const Font& font) {
   thread_local std::unordered_map<Font, FontMetrics, decltype(&hash_of)> known(16, hash_of);
   const auto found = known.find(font);
@@ -188,7 +188,8 @@ Font read_font(std::u16string_view description, Font font) {
   const float size = float(pango_font_description_get_size(read)) / PANGO_SCALE;
   if (size > 0) {
     const bool is_in_pixels = pango_font_description_get_size_is_absolute(read);
-    font.height = std::min(is_in_pixels ? size : size * 96 / 72, 1000.f);
+    const float pixels = is_in_pixels ? size : size * 96 / 72;  // 72 points are an inch, which has 96 pixels
+    font.height = std::min(pixels, 1000.f);
   }
   font.weight = int16_t(pango_font_description_get_weight(read));
   font.italic = pango_font_description_get_style(read) != PANGO_STYLE_NORMAL;

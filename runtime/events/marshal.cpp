@@ -14,8 +14,9 @@
 namespace kx {
 namespace {
 
-// Where an argument comes from: a whole parameter of the message, its low or high half, these halves as a point in
-// units, a text, the keys that are down. `absent` is what only a window has: rectangles, something being dragged.
+// Where an argument comes from. `w` and `l` are the message's wparam and lparam, of which some arguments have only the
+// low or high half; `x` and `y` are the halves of lparam as a point, in units; `keys` are those that are down. `absent`
+// is what only a window knows: rectangles, something being dragged.
 enum Source : uint8_t { none, w, w_low, w_high, l, l_low, l_high, x, y, text, keys, absent };
 struct Argument {
   Source from = none;

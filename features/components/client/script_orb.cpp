@@ -74,6 +74,8 @@ int32_t answer_with_proxy(ObThis* s, Find&& find) {
 int32_t DKXORB_Create(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* const script = ot_get_curr_obinst_expr(s);
   if (!object_is_a(s, script, class_handle(s->typedef_group_id, ids::type::tamrixorb))) return 0;
+
+  // The next free number. After the largest one they begin anew, without 0.
   Orbs& orbs = state_of<Orbs>(s);
   do {
     ++orbs.last;

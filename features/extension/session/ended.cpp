@@ -177,7 +177,7 @@ EndedPlaces& ended_places() {
 }  // namespace
 
 void* place_for_session() {
-  constexpr size_t resting = 10000;  // 160 KB
+  constexpr size_t resting = 10000;  // so many places, 160 KB, wait before the oldest is used again
   EndedPlaces& ended = ended_places();
   const std::lock_guard lock(ended.mutex);
   if (ended.all.size() < resting) return ::operator new(session_size);

@@ -52,9 +52,9 @@ class CKX_Session final : public KXSessionOf<Char> {
     const ClassPlace type = c.type(handle);
     return type && type.entry->descriptor.autoinstantiate();
   }
-  KXId GetMethodID(KXClass* type, const Char* name, int32_t event, const Char* signature, KXBool only) override {
+  KXId GetMethodID(KXClass* type, const Char* name, int32_t event, const Char* signature, KXBool public_only) override {
     if (!name || !signature) return KX_NO_ID;
-    return find_method(c, type, wide_text(name), event, wide_text(signature), only);
+    return find_method(c, type, wide_text(name), event, wide_text(signature), public_only);
   }
   KXId GetMethodIDByArgTypes(KXClass* type, const Char* name, int32_t event, const Char* types) override {
     return find_method_by_types(c, type, wide_text(name), event, wide_text(types));
@@ -390,7 +390,7 @@ class CKX_Session final : public KXSessionOf<Char> {
     return store(c, typed_place(c, handle, type), value);
   }
   OBDATA first_day(uint16_t type) { return node_date(c.s, DateTime{.day = 1}, type); }  // midnight on 1 January 1900
-  // Without bytes it has zeros.
+  // A blob of this length. An extension that gives no bytes gets one of zeros, to write into.
   OBDATA blob(const void* bytes, int32_t length) {
     if (bytes) return node_blob(c.s, {static_cast<const uint8_t*>(bytes), size_t(length)});
     const std::vector<uint8_t> zeros(length);
@@ -423,7 +423,7 @@ static KXSessionOf<Char>* new_session(Context& c) {
 IKX_Session* new_wide_session(Context& c) { return new_session<char16_t>(c); }
 IKX_SessionAnsi* new_ansi_session(Context& c) { return new_session<char>(c); }
 
-// An extension that still has its session finds one that refuses everything.
+// An extension may go on using its session. It then finds an object in the same place that refuses everything.
 template <class Char>
 static void end_session(KXSessionOf<Char>* session) {
   auto* const own = static_cast<CKX_Session<Char>*>(session);
@@ -436,7 +436,8 @@ void end_sessions(Context& c) {
 }
 
 [[gnu::no_sanitize("undefined")]] Context& context_of(IKX_Session* session) {
-  return static_cast<CKX_Session<char16_t>*>(session)->c;  // both have the same members
+  // It may be the session for multibyte texts. Both have the same members, so the context is found all the same.
+  return static_cast<CKX_Session<char16_t>*>(session)->c;
 }
 
 }  // namespace kx::extension

@@ -23,18 +23,23 @@ Outcome outcome_of(HRESULT result) {
   return failed;
 }
 
+// How components name themselves in their errors, by the numbers of messages.
+constexpr int word_processor = 8084;
+constexpr int our_automation = 8087;
+
 // Whether a script has run and failed. Applications may throw any number, so the source counts, too.
 bool is_script_error(HRESULT result) {
+  // The texts can only be looked at by taking them, so they are put back for others.
   const std::optional<com::ErrorTexts> error = com::take_error_texts();
   if (error) com::set_error_texts(*error);
   const bool has_number = result > KX_E_SCRIPT_ERROR && result <= KX_E_SCRIPT_ERROR + 109;
-  const bool has_source = error && error->source == message_text(8087);
+  const bool has_source = error && error->source == message_text(our_automation);
   return has_number || has_source;
 }
 
 // One server raises an exception when a function that has no result is asked for one.
 bool refuses_to_give_result(const EXCEPINFO& raised) {
-  return raised.wCode == 5007 && same_name(com::text_of(raised.bstrSource), message_text(8084));
+  return raised.wCode == 5007 && same_name(com::text_of(raised.bstrSource), message_text(word_processor));
 }
 
 // The arguments of one call. Those by reference point to their values here.
@@ -62,7 +67,7 @@ class Parameters {
         const char16_t first = SysStringLen(home.bstrVal) ? home.bstrVal[0] : u'\0';
         home = Variant::of_type(wanted, first);
       }
-      if (com::size_of(wanted)) VariantChangeType(&home, &home, wanted);  // if not, the component has its say
+      if (com::size_of(wanted)) VariantChangeType(&home, &home, wanted);  // if it fails, the component decides
       by_reference = type.vt == VT_PTR || type.vt & VT_BYREF || described->wParamFlags & PARAMFLAG_FOUT;
       may_change_type = wanted == VT_VARIANT;
       if (!by_reference) variables_[i] = nullptr;
@@ -137,9 +142,13 @@ class Call {
       const Outcome outcome = attempt();
       if (interrupted()) return leave_without_result();
       if (outcome == done) break;
+
+      // The errors of functions and of properties follow each other in the order of the outcomes. When a property is
+      // read, a wrong type is told as any other failure.
       const uint32_t first = access_ == Access::method ? err_ole_function_name : err_ole_property_name;
-      const bool as_failed = access_ == Access::get && outcome == wrong_type;
-      const ErrorStruct error = _rt_build_error_struct(s_, first + uint32_t(as_failed ? failed : outcome), name_);
+      Outcome told = outcome;
+      if (access_ == Access::get && outcome == wrong_type) told = failed;
+      const ErrorStruct error = _rt_build_error_struct(s_, first + uint32_t(told), name_);
       const Action action = fire_error(error);
       if (interrupted()) return leave_without_result();
       if (action == retry) continue;
@@ -159,7 +168,8 @@ class Call {
   }
   void set_result(const OBDATA& value) { ot_assign_lvalue_any(s_, result_.value, value); }
 
-  // In `a.b.c` nobody else knows of `a.b`, and its component shouldn't have to wait for the collector.
+  // In `a.b.c`, the object that `a.b` has given ends with the call, or its component would have to wait for the
+  // collector. One use is that by this call itself, on the stack.
   void DestroyIfUnreferenced() {
     OB_OBJECT_BASE* const self = self_.value.object;
     if (!self || self->holder_count) return;

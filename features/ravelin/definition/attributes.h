@@ -97,13 +97,13 @@ struct Attribute {
     computable = 1,  // it can be given as formula.NAME
     fixed = 2,       // modify can't change it
     read_only = 4,   // the store answers it
-    of_window = 8    // the same, and modify passes it on to the window: it is in no definition
+    of_window = 8    // no definition has it: the store answers it, and modify passes it on to the window
   };
 
   std::u16string path;
   Form form;
   Text standard;  // what holds when it isn't set; some depend on the block: see Definition::standard_text
-  Text words;     // with blanks between, counted from 0; "-" holds a place
+  Text words;  // those that it can be, with blanks between. They count from 0; "-" stands for a number without a word
   uint8_t flags = 0;
 
   bool is_numeric() const { return form >= number && form <= word; }
@@ -121,7 +121,7 @@ constexpr bool is_name_character(char16_t c) {
   const bool is_letter = unsigned((c | 0x20) - u'a') < 26;  // of either case
   return is_letter || is_digit(c) || c == u'_' || c >= 0xC0;
 }
-// The word with that number, "" when there is none; and the other way round.
+// In a list as Attribute::words: the word with a number, "" when there is none, and the number of a word.
 Text nth_word(Text words, int64_t number);
 std::optional<int> word_number(Text words, Text word);
 

@@ -20,8 +20,21 @@ struct Layout {
   size_t longest_record;
   int64_t most_records;
 };
-constexpr Layout layout_2{8, 16, 12, 15, 32, 1000, 65535};
-constexpr Layout layout_3{32, 32, 16, 17, 255, 65535, INT32_MAX};
+constexpr Layout layout_2{.head = 8,
+                          .descriptor = 16,
+                          .width_at = 12,
+                          .places_at = 15,
+                          .most_fields = 32,
+                          .longest_record = 1000,
+                          .most_records = 65535};
+constexpr Layout layout_3{.head = 32,
+                          .descriptor = 32,
+                          .width_at = 16,
+                          .places_at = 17,
+                          .most_fields = 255,
+                          .longest_record = 65535,
+                          .most_records = INT32_MAX};
+constexpr size_t kind_at = 11;                    // within the descriptor of both versions
 constexpr size_t whole_head_2 = 8 + 32 * 16 + 1;  // always with room for all descriptors
 constexpr size_t name_length = 10;
 constexpr char fields_end = '\r';
@@ -70,7 +83,7 @@ constexpr CodePage code_pages[] = {
     {0x4E, 949, {}}, {0x4F, 950, {}}, {0x50, 874, {}}, {0x57, 1252, {}}, {0x58, 1252, {}}, {0x59, 1252, {}}};
 // clang-format on
 
-// Both answer 0 for a page, or a mark, that isn't in the table.
+// The mark of the code page in which a file is written, and the page for a mark. 0 when the table has none.
 uint8_t mark_of_code_page(Encoding encoding) {
   if (encoding != Encoding::ansi) return 0;
   const auto* const found = std::ranges::find(code_pages, ansi_code_page_label(), &CodePage::label);
@@ -171,13 +184,14 @@ std::string Writer::head(size_t record_length) const {
   } else {
     put_number(bytes, 1, year | month << 8 | day << 16, 3);
     put_number(bytes, 4, uint64_t(table_.rows), 4);
-    put_number(bytes, 8, bytes.size() | record_length << 16, 4);
+    put_number(bytes, 8, bytes.size(), 2);
+    put_number(bytes, 10, record_length, 2);
     put_number(bytes, 29, mark_of_code_page(encoding_), 1);
   }
   size_t at = layout_.head;
   for (const DbaseField& field : fields_) {
     bytes.replace(at, field.name.size(), field.name);
-    bytes[at + 11] = field.kind;
+    bytes[at + kind_at] = field.kind;
     bytes[at + layout_.width_at] = char(field.width);
     bytes[at + layout_.places_at] = char(field.places);
     at += layout_.descriptor;
@@ -226,8 +240,9 @@ void Writer::write(const ByteSink& sink) {
 
 [[noreturn]] void no_dbase() { file_problem(u"this is no file of dBASE II or III, or a damaged one"); }
 
-// Some programs write UTF-8 whatever their files say. Such bytes make no sense in other pages, but for those of two
-// bytes. Page 0 is that of the user.
+// Some programs write UTF-8 whatever code page their files name. Text that is UTF-8 would make no sense in most other
+// pages, so it is read as such; only where characters have two bytes, it may well be meant as the page says. Page 0 is
+// that of the user.
 std::u16string decoded(std::string_view bytes, int page, size_t record) {
   const bool has_two_bytes = page == 932 || page == 936 || page == 949 || page == 950;
   if (!has_two_bytes && is_utf8(bytes)) return to_utf16(bytes);
@@ -278,7 +293,7 @@ void read_dbase(std::string_view bytes, const RecordSink& sink) {
   for (size_t at = layout.head; at + layout.descriptor <= head; at += layout.descriptor) {
     if (bytes[at] == fields_end) break;
     DbaseField& field = fields.emplace_back();
-    field.kind = bytes[at + 11];
+    field.kind = bytes[at + kind_at];
     field.width = get_number(bytes, at + layout.width_at, 1);
     used += field.width;
   }

@@ -11,6 +11,7 @@ namespace {
 namespace f = ids::listview;
 using ui::ListView;
 
+// Codes of notices, beside those of the widget.
 enum Code { got_focus = -7, lost_focus = -8, drop = 90, enter, leave, within };
 
 ListViewRecord& record(CtlData& c) { return static_cast<ListViewRecord&>(c); }
@@ -45,6 +46,7 @@ bool ListViewRecord::sort(SortType type, int32_t column) {
   }
   if (type != SortType::by_script) return false;
   if (!live || !has_script(kxm_lvnsort)) return true;
+
   // The event `sort` answers more than 0 when the first item comes after the second.
   view().sort([&](int32_t a, int32_t b) {
     EventArguments arguments{node_integer(int16_t(a + 1)), node_integer(int16_t(b + 1)),
@@ -257,12 +259,14 @@ int32_t set_more_style(CtlData& c, const Message& m) {
   uint32_t before = 0;
   for (const auto& [bit, option] : bits) {
     if (option) before |= bit;
-    if (!m.wparam || m.wparam & bit) option = uint32_t(m.lparam) & bit;
+    const bool is_meant = m.wparam == 0 || m.wparam & bit;
+    if (is_meant) option = uint32_t(m.lparam) & bit;
   }
   c.as<ListView>().set_options(options);
   return int32_t(before);
 }
 
+// Messages that scripts send by their numbers.
 constexpr Command commands[] = {{0x1001, set_color<&ListView::set_back_color>, true},
                                 {0x1024, set_color<&ListView::set_text_color>, true},
                                 {0x1026, set_color<&ListView::set_text_back>, true},

@@ -1,5 +1,5 @@
-// Reads compound files. Every sector and entry must belong to just one owner, and every entry to one: a file of which
-// something would be left out is refused, since writing it back would lose that.
+// Reads compound files: storages with members, and streams whose bytes lie in chains of sectors. A sector or an entry
+// that two owners claim makes a file damaged. So does an entry that nobody claims: writing the file back would lose it.
 #include <algorithm>
 
 #include "platform/com/compound/compound.h"
@@ -34,7 +34,8 @@ struct Chains {
   }
 };
 
-// First the tables are read, then the tree, which takes its sectors and entries out of them.
+// First the tables are read, then the tree, which takes its sectors and entries out of them. Small streams lie in
+// pieces of sectors; the stream of the root has all these pieces.
 class Reader {
  public:
   explicit Reader(std::shared_ptr<const Source> source) : source_(std::move(source)) {
@@ -119,7 +120,7 @@ class Reader {
       if (!length) break;
       const uint64_t at = is_small ? place_of_piece(unit) : place_of(unit);
       check(at + length <= source_->size, "it ends too early");
-      if (at != behind) runs.push_back({0, at});
+      if (at != behind) runs.push_back({0, at});  // always so for the first unit: at 0 the header lies
       done += length;
       runs.back().end = done;
       behind = at + length;
@@ -137,7 +138,9 @@ class Reader {
       made->data = data(entry);
       return made;
     }
-    // From a list: some writers chain thousands of siblings one behind the other.
+
+    // Siblings are linked as a tree. Its links are followed by means of a list, not by a call within a call: some
+    // writers chain thousands of siblings one behind the other.
     std::vector<uint32_t> waiting = {entry.child};
     while (!waiting.empty()) {
       const uint32_t number = waiting.back();
@@ -148,7 +151,9 @@ class Reader {
       const bool is_named = member.name_bytes >= 2 && member.name_bytes <= 64;  // with the zero at its end
       check(is_named && member.name_bytes % 2 == 0, "a name is wrong");
       const std::u16string name(member.name, member.name_bytes / 2 - 1);
-      check(made->members.emplace(name, element(member, depth + 1)).second, "two members have one name");
+      std::shared_ptr<Element> child = element(member, depth + 1);
+      const bool is_new = made->members.emplace(name, std::move(child)).second;
+      check(is_new, "two members have one name");
     }
     return made;
   }

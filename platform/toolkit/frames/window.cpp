@@ -39,7 +39,7 @@ uint64_t Window::next_birth() {
 // ---- Measures
 
 Insets Frame::insets() const {
-  constexpr int32_t widths[] = {0, 1, 3, 4};
+  constexpr int32_t widths[] = {0, 1, 3, 4};  // in pixels, for each kind of edge
   const int32_t side = widths[edge];
   int32_t title = 0;
   if (caption) title = small_caption ? Window::small_caption_height : Window::caption_height;
@@ -178,13 +178,15 @@ void Window::on_focus(bool gained) {
 
 // ---- States
 
-// A maximized window covers all the room with its client area; its edges lie beyond.
+// A maximized window covers all the room. Its edges lie beyond; so does the caption of a sheet, which the frame shows.
 Rect Window::bounds_when(State state) const {
   if (state == State::normal) return normal_bounds();
   const Insets around = frame_.insets();
-  const Insets edges{around.left, around.bottom, around.right, around.bottom};  // they lie beyond what is seen
-  if (!parent() && state == State::minimized) return bounds();
-  if (!parent()) return grown(desktop().work_area(bounds()), edges);
+  const Insets edges{around.left, around.bottom, around.right, around.bottom};  // without the caption above
+  if (!parent()) {
+    if (state == State::minimized) return bounds();  // the desktop hides the window where it is
+    return grown(desktop().work_area(bounds()), edges);
+  }
   if (state == State::minimized) return place_for_icon(*this);
   return grown(parent()->client(), sheet_of() ? around : edges);
 }
@@ -206,7 +208,8 @@ void Window::set_state(State state) {
   const Ref<Widget> keep = ended() ? nullptr : ref();
   enter_state(state, bounds_when(state));
   if (!visible() || state_ != state) return;
-  // Who has the focus and who is active afterwards.
+
+  // Another window may become the active one, or get the focus.
   if (const Ref<MdiClient> client = sheet_of()) return client->changed_state(*this);
   if (parent()) {
     const Ref<Widget> focused = desktop().focus();
@@ -226,7 +229,8 @@ void Window::set_normal_bounds(Rect place) {
 
 namespace {
 
-// The desktop has done already what the command asks for.
+// Goes with a command that only asks: the desktop has already given the window that state. When the command arrives, no
+// script has kept it to itself.
 struct Done : Attachment {
   mutable bool allowed = false;
 };
