@@ -9,7 +9,7 @@
 #include <uchar.h>
 #endif
 
-/* These are those of com.h. So are the results: negative ones are failures. */
+/* These types are declared in com.h. Results are as there, too: negative ones are failures. */
 struct GUID;
 struct VARIANT;
 struct IUnknown;

@@ -42,6 +42,7 @@ fs::path existing_name(const fs::path& folder, const fs::path& name) {
 
 }  // namespace
 
+// Applications may come from systems with drives, backslashes and names without regard to case. The drive is dropped.
 // Folders are only searched for a name that isn't there as it is written.
 std::string native_path(std::u16string_view path) {
   if (path.size() > 1 && path[1] == u':') {
@@ -60,13 +61,16 @@ std::string native_path(std::u16string_view path) {
   return found.native();
 }
 
+// In lower case, if the character is an ASCII letter: that is one bit.
+static constexpr char small_letter(char c) { return char(c | 32); }
+
 std::string file_uri(std::string_view path) {
   static constexpr std::string_view plain_signs = "/-_.~";
   const auto is_plain = [](char c) {
-    const char small = c | 32;
+    const char small = small_letter(c);
     return is_digit(c) || (small >= 'a' && small <= 'z') || plain_signs.find(c) != plain_signs.npos;
   };
-  constexpr char digits[] = "0123456789ABCDEF";
+  constexpr char digits[] = "0123456789ABCDEF";  // a byte is two of them behind a percent sign
   std::string uri = "file://";
   for (const char c : path) {
     if (is_plain(c)) uri += c;
@@ -82,7 +86,7 @@ std::optional<std::string> path_of_uri(std::string_view uri) {
   if (start == uri.npos) return {};
   const auto digit = [](char c) {  // 16: it is none
     if (is_digit(c)) return c - '0';
-    const char small = c | 32;
+    const char small = small_letter(c);
     if (small >= 'a' && small <= 'f') return small - 'a' + 10;
     return 16;
   };

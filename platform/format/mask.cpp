@@ -62,7 +62,8 @@ class CodeTable : public EditMask {
     return entries_[size_t(index)].value;
   }
 
-  // Typing goes to the next label that begins with these keys.
+  // Typing goes to the next label that begins with these keys. After the last label comes the first, and the current
+  // one is looked at last.
   std::optional<Text> type(View shown, size_t, size_t, View typed) const override {
     if (typed.empty()) return Text{};
     const int current = index_of(shown);
@@ -78,6 +79,7 @@ class CodeTable : public EditMask {
 
   Text erase(View, size_t, int) const override { return {}; }
 
+  // Goes round: after the last label comes the first. A text that is no label counts as lying between the two.
   Text spin(View shown, size_t, int direction, const Spin&) const override {
     const int current = index_of(shown);
     int next = direction > 0 ? 0 : count() - 1;
@@ -101,7 +103,7 @@ class CodeTable : public EditMask {
 }  // namespace
 
 std::shared_ptr<const EditMask> EditMask::compile(MaskType type, View given) {
-  // A character of the mask's own must not look like a place to type in.
+  // `vacant` is shown where nothing has been typed yet, so the mask's own characters must not contain it.
   std::u16string mask(given);
   std::ranges::replace(mask, vacant, u' ');
   switch (type) {
@@ -122,7 +124,8 @@ std::optional<EditMask::Text> EditMask::type_on(const Text& now, char16_t key) c
   return type(now.open->shown, now.open->start, now.open->end, now.open->keys + key);
 }
 
-// Takes the entries apart. Blanks around them don't count, and empty ones are left out.
+// Reads entries such as "1=low;2=high". An entry without a label shows its value. Blanks around the parts don't count,
+// and empty entries are left out.
 std::shared_ptr<const EditMask> EditMask::code_table(View text) {
   std::vector<CodeTable::Entry> entries;
   while (!text.empty()) {

@@ -10,19 +10,19 @@ namespace {
 // Points at even steps along a stroke, smoothed: a mouse moves in stairs.
 Stroke evened(const Stroke& stroke, float step) {
   Stroke result{stroke.front()};
-  float left = step;
+  float to_next = step;  // how far the next point is
   for (size_t i = 1; i < stroke.size(); i++) {
     Point from = stroke[i - 1];
     const Point to = stroke[i];
     float length = std::hypot(to.x - from.x, to.y - from.y);
-    while (length >= left) {
-      const float part = left / length;
+    while (length >= to_next) {
+      const float part = to_next / length;
       from = {from.x + part * (to.x - from.x), from.y + part * (to.y - from.y)};
       result.push_back(from);
-      length -= left;
-      left = step;
+      length -= to_next;
+      to_next = step;
     }
-    left -= length;
+    to_next -= length;
   }
   for (int pass = 0; pass < 2; pass++) {
     for (size_t i = 1; i + 1 < result.size(); i++) {
@@ -37,6 +37,7 @@ Stroke evened(const Stroke& stroke, float step) {
 
 // Shares the ink at a place among the four cells around it.
 void drop(Shape& shape, Point at, int direction, float amount) {
+  // A little in front of the last cell, so that there is always another one to the right and below.
   const float x = std::clamp(at.x, 0.f, grid - 1.001f);
   const float y = std::clamp(at.y, 0.f, grid - 1.001f);
   const int column = int(x);
@@ -50,7 +51,7 @@ void drop(Shape& shape, Point at, int direction, float amount) {
   cell[(grid + 1) * directions] += amount * right * down;
 }
 
-// Each piece of the line counts for the two directions that it lies between.
+// Each piece of the line counts for the two directions that it lies between. A dot has none, and counts for all.
 void draw(Shape& shape, const Stroke& line) {
   if (line.size() < 3) {
     for (int d = 0; d < directions; d++) drop(shape, line.front(), d, 0.5f);
@@ -58,7 +59,7 @@ void draw(Shape& shape, const Stroke& line) {
   for (size_t i = 1; i < line.size(); i++) {
     const Point from = line[i - 1];
     const Point to = line[i];
-    // Half a turn is the same direction again.
+    // Counted in directions, which share half a turn among them: after that, a line is the same again.
     float turn = std::atan2(to.y - from.y, to.x - from.x) / std::numbers::pi_v<float> * directions;
     if (turn < 0) turn += directions;
     const int direction = int(turn);
@@ -103,13 +104,14 @@ Shape shape_of(std::span<const Stroke> strokes, float smallest) {
   const float down = height > 0 ? span * std::sqrt(height / longest) / height : 0;
   const Point middle = box.middle();
   constexpr float center = (grid - 1) / 2.f;
+  constexpr float step = 0.35f;  // cells between two points
 
   Shape shape{};
   for (const Stroke& stroke : strokes) {
     Stroke scaled;
     for (const Point p : stroke)
       scaled.push_back({(p.x - middle.x) * across + center, (p.y - middle.y) * down + center});
-    if (!scaled.empty()) draw(shape, evened(scaled, 0.35f));
+    if (!scaled.empty()) draw(shape, evened(scaled, step));
   }
   for (float& ink : shape) ink = std::min(ink, 1.f);
   return shape;

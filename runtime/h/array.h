@@ -23,8 +23,8 @@ struct ScriptArray {
   uint16_t dimensions = 0;    // 1 when unbounded
   bool unbounded = false;
   bool owns_items = true;
-  // Temporaries that own it, too, while scripts run that may change its variable. They see what happens to its items;
-  // whoever stores such an array copies it.
+  // How many temporaries own the array besides its variable, while scripts run that may change that. The temporaries
+  // see what happens to the items; whoever stores such an array copies it.
   uint32_t further_owners = 0;
 
   uint16_t item_type() const { return empty.type; }
@@ -37,6 +37,7 @@ struct ScriptArray {
   OBDATA* at(uint32_t i) {
     if (i < first_size) [[likely]]
       return items + i;
+    // Each chunk has as many items as all before it, so chunks[k] begins with item first_size * 2^k.
     const int chunk = std::bit_width(i) - std::bit_width(first_size);
     return chunks[chunk] + (i - (first_size << chunk));
   }

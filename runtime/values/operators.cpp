@@ -9,6 +9,7 @@
 namespace kx {
 namespace {
 
+// Up to `pow` these are operators, the others are functions: their errors differ.
 enum class Math { add, sub, mul, div, pow, mod, min, max };
 
 // An error after which the script goes on with a result: 1 to store it, 0 when the run is ending.
@@ -20,10 +21,14 @@ Answer no_result(OT_EXPR_STACK_SLOT& result, Answer answer) {
   return answer;
 }
 
-// Stores the result, unless an error has ended the run.
-Answer give(OT_EXPR_STACK_SLOT& result, OBDATA value, bool null = false, Answer answer = 1) {
+OBDATA null_if(bool is_null, OBDATA value) {
+  if (is_null) value.flags |= flag_null;
+  return value;
+}
+
+// Stores the result, unless an error has ended the run. `answer` is that of the error, if there was one.
+Answer give(OT_EXPR_STACK_SLOT& result, OBDATA value, Answer answer = 1) {
   if (!answer) return no_result(result, answer);
-  if (null) value.flags |= flag_null;
   result.set(value);
   return 1;
 }
@@ -39,7 +44,8 @@ Answer illegal(ObThis* s, OT_EXPR_STACK_SLOT& result, const OBDATA& a) {
 
 OBDATA zero(uint16_t type, Decimal& room) { return convert_number(node_long(0), type, room); }
 
-// Whole numbers as all 64 bits: what a narrower type keeps of the result is the same.
+// An operand as a number of `type`, which is long, ulong or longlong. All are computed with 64 bits: what the narrower
+// types keep of the result is the same.
 int64_t whole_operand(const OBDATA& n, uint16_t type) {
   const int64_t value = ot_get_longlong_value(n);
   if (type == type_long) return int32_t(value);
@@ -49,9 +55,10 @@ int64_t whole_operand(const OBDATA& n, uint16_t type) {
 
 bool is_whole(double value) { return value == std::trunc(value); }
 
-Answer divide_by_zero(ObThis* s, OT_EXPR_STACK_SLOT& result, uint16_t type, bool null) {
+// If the script goes on after the error, a quotient is 0 and a remainder is null.
+Answer divide_by_zero(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t type) {
   Decimal room{};
-  return give(result, zero(type, room), null, rt_error(s, err_divide_by_zero));
+  return give(result, null_if(op == Math::mod, zero(type, room)), rt_error(s, err_divide_by_zero));
 }
 
 // Quotients and powers are computed as doubles, so a negative operand stays negative beside an unsigned one.
@@ -60,15 +67,16 @@ Answer whole_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t type,
   const int64_t y = whole_operand(b, type);
   int64_t value = 0;
   switch (op) {
+    // A result that is too large loses its highest bits, which C++ allows only for unsigned numbers.
     case Math::add: value = int64_t(uint64_t(x) + uint64_t(y)); break;
     case Math::sub: value = int64_t(uint64_t(x) - uint64_t(y)); break;
     case Math::mul: value = int64_t(uint64_t(x) * uint64_t(y)); break;
     case Math::div:
-      if (!y) return divide_by_zero(s, result, type_double, false);
+      if (!y) return divide_by_zero(s, result, op, type_double);
       return give(result, node_double(ot_get_double_value(a) / ot_get_double_value(b)));
     case Math::mod:
-      if (!y) return divide_by_zero(s, result, type, true);
-      value = y == -1 ? 0 : x % y;
+      if (!y) return divide_by_zero(s, result, op, type);
+      value = y == -1 ? 0 : x % y;  // dividing the smallest number by -1 would end the process
       break;
     case Math::pow:
       value = ot_get_longlong_value(node_double(std::pow(ot_get_double_value(a), ot_get_double_value(b))));
@@ -90,26 +98,29 @@ Answer floating_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t ty
     case Math::mul: value = x * y; break;
     case Math::div:
     case Math::mod:
-      if (y == 0) return divide_by_zero(s, result, type, op == Math::mod);
+      if (y == 0) return divide_by_zero(s, result, op, type);
       value = op == Math::div ? x / y : std::fmod(x, y);
       break;
     case Math::pow:
       if (x < 0 && !is_whole(y)) {
         Decimal room{};
-        return give(result, zero(type, room), false, rt_error(s, err_negative_power));
+        return give(result, zero(type, room), rt_error(s, err_negative_power));
       }
       value = std::pow(x, y);
       break;
     case Math::min: value = x < y ? x : y; break;
     case Math::max: value = x > y ? x : y; break;
   }
-  const bool sum = op == Math::add || op == Math::sub;  // of reals it never overflows
-  const bool picks = op == Math::mod || op == Math::min || op == Math::max;
-  const bool tested = !picks && !(real && sum);
+
+  // The sum of two reals may become infinite without an error. A remainder, a minimum and a maximum are never larger
+  // than their operands.
+  const bool is_sum = op == Math::add || op == Math::sub;
+  const bool never_grows = op == Math::mod || op == Math::min || op == Math::max;
+  const bool may_overflow = !never_grows && !(real && is_sum);
   const double largest = real ? FLT_MAX : DBL_MAX;
   Answer answer = 1;
-  if (tested && std::fabs(value) >= largest) answer = rt_error(s, err_overflow);
-  return give(result, real ? node_real(float(value)) : node_double(value), false, answer);
+  if (may_overflow && std::fabs(value) >= largest) answer = rt_error(s, err_overflow);
+  return give(result, real ? node_real(float(value)) : node_double(value), answer);
 }
 
 Answer decimal_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, const Decimal& x, const Decimal& y) {
@@ -121,22 +132,22 @@ Answer decimal_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, const Decima
     case Math::mul: fits = dec_mul(value, x, y); break;
     case Math::div:
     case Math::mod:
-      if (y.is_zero()) return divide_by_zero(s, result, type_decimal, op == Math::mod);
+      if (y.is_zero()) return divide_by_zero(s, result, op, type_decimal);
       fits = op == Math::div ? dec_div(value, x, y) : dec_mod(value, x, y);
       break;
     case Math::pow:
       if (x.negative() && !is_whole(dec_to_double(y))) {
-        return give(result, node_decimal(&value, mark_borrowed), false, rt_error(s, err_negative_power));
+        return give(result, node_decimal(&value, mark_borrowed), rt_error(s, err_negative_power));
       }
       fits = dec_pow(value, x, y);
       break;
     case Math::min: value = dec_min(x, y); break;
     case Math::max: value = dec_max(x, y); break;
   }
-  return give(result, node_decimal(&value, mark_borrowed), false, fits ? 1 : rt_error(s, err_overflow));
+  return give(result, node_decimal(&value, mark_borrowed), fits ? 1 : rt_error(s, err_overflow));
 }
 
-// Both operands are numbers.
+// Computes with two numbers, in the type in which both are combined. The quotient of whole numbers is a double.
 Answer math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, const OBDATA& a, const OBDATA& b) {
   const uint16_t type = ot_math_type_convert(a.type, b.type);
   if (a.is_null() || b.is_null()) {
@@ -144,7 +155,7 @@ Answer math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, const OBDATA& a, con
     const bool quotient = op == Math::div;
     const uint16_t result_type = whole && quotient ? uint16_t(type_double) : type;
     Decimal room{};
-    return give(result, zero(result_type, room), true);
+    return give(result, null_if(true, zero(result_type, room)));
   }
   switch (type) {
     case type_real: return floating_math(s, result, op, type, ot_get_float_value(a), ot_get_float_value(b));
@@ -159,12 +170,14 @@ Answer arithmetic(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, OBDATA first, 
   const OwnedOperand b(s, second);
   if (a->is_array() || b->is_array()) return no_result(result, rt_error(s, err_any_array));
   if (is_numeric(a->type) && is_numeric(b->type)) return math(s, result, op, *a, *b);
-  if (op < Math::mod) return mismatch(s, result, *a, *b);
+  const bool is_operator = op <= Math::pow;
+  if (is_operator) return mismatch(s, result, *a, *b);
   return illegal(s, result, is_numeric(a->type) ? *b : *a);
 }
 
 }  // namespace
 
+// Besides numbers, `+` joins two strings or two blobs.
 int32_t ot_add_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
   const bool joined = a.type == b.type && (a.type == type_string || a.type == type_blob);
   if (!joined || a.is_array() || b.is_array()) return arithmetic(s, result, Math::add, a, b);
@@ -237,7 +250,7 @@ Answer unary(ObThis* s, OT_EXPR_STACK_SLOT& result, Unary op, OBDATA operand) {
   if (a->is_array()) return no_result(result, rt_error(s, err_any_array));
   if (!is_numeric(a->type)) return illegal(s, result, *a);
   Decimal room{};
-  if (a->is_null()) return give(result, zero(a->type, room), true);
+  if (a->is_null()) return give(result, null_if(true, zero(a->type, room)));
   return give(result, unary_value(op, *a, room));
 }
 
@@ -275,15 +288,18 @@ int32_t ot_decr_any(ObThis* s, OBDATA& place) { return step(s, place, -1); }
 
 namespace {
 
+// Equal or not: what can be asked of values that have no order.
+bool is_equality(Relation r) { return r == Relation::eq || r == Relation::ne; }
+
 // Compares two numbers in the type in which they would be added.
-Answer numbers(OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a, const OBDATA& b) {
+Answer compare_any_numbers(OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a, const OBDATA& b) {
   const uint16_t type = ot_math_type_convert(a.type, b.type);
-  if (type == type_real || type == type_double) {  // what is no number differs from everything
+  if (type == type_real || type == type_double) {
     const bool real = type == type_real;
     const double x = real ? ot_get_float_value(a) : ot_get_double_value(a);
     const double y = real ? ot_get_float_value(b) : ot_get_double_value(b);
-    const bool unordered = x != x || y != y;
-    if (unordered) return give(result, node_boolean(r == Relation::ne));
+    const bool is_no_number = std::isnan(x) || std::isnan(y);  // which differs from everything, even from itself
+    if (is_no_number) return give(result, node_boolean(r == Relation::ne));
     return give(result, node_boolean(holds(r, sign_of(x, y))));
   }
   int sign;
@@ -295,29 +311,28 @@ Answer numbers(OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a, const OB
 bool is_text_or_time(uint16_t type) { return ot_type_attr(type) == 3; }
 bool is_text(const OBDATA& n) { return n.type == type_string || n.type == type_character; }
 
-// At least one operand is an array.
-Answer arrays(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a, const OBDATA& b) {
+// Compares operands of which at least one is an array. An array of characters compares with a string as its text does;
+// other arrays are only equal or not.
+Answer compare_any_arrays(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a, const OBDATA& b) {
   const auto characters = [](const OBDATA& n) { return n.is_array() && n.type == type_character; };
   const auto string = [](const OBDATA& n) { return !n.is_array() && n.type == type_string; };
-  if (a.is_null() || b.is_null()) return give(result, node_boolean(false), true);
+  if (a.is_null() || b.is_null()) return give(result, null_if(true, node_boolean(false)));
   const bool text = characters(a) ? string(b) : string(a) && characters(b);
   if (text) {
     const int order = compare_text(ot_get_string_value(a), ot_get_string_value(b));
     return give(result, node_boolean(holds(r, order)));
   }
-  const bool asks_for_order = r > Relation::ne;
-  if (!a.is_array() || !b.is_array() || asks_for_order) {
-    return give(result, node_boolean(false), false, rt_error(s, err_any_array));
-  }
+  const bool both_arrays = a.is_array() && b.is_array();
+  if (!both_arrays || !is_equality(r)) return give(result, node_boolean(false), rt_error(s, err_any_array));
   bool null = false;
   const bool equal = ot_is_array_eq(s, a.array, b.array, null);
-  return give(result, node_boolean(equal == (r == Relation::eq)), null);
+  return give(result, null_if(null, node_boolean(equal == (r == Relation::eq))));
 }
 
 bool is_string(const OBDATA& n) { return n.type == type_string && !n.is_array() && !n.is_null(); }
 
 bool compare_texts(Relation r, std::u16string_view a, std::u16string_view b) {
-  if (r <= Relation::ne) return equal_text(a, b) == (r == Relation::eq);  // quicker than the order
+  if (is_equality(r)) return equal_text(a, b) == (r == Relation::eq);  // quicker than the order
   return holds(r, compare_text(a, b));
 }
 
@@ -326,16 +341,16 @@ Answer compare(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, OBDATA first, 
   const OwnedOperand a(s, first);
   const OwnedOperand b(s, second);
   if (is_string(*a) && is_string(*b)) return give(result, node_boolean(compare_texts(r, text_of(*a), text_of(*b))));
-  if (a->is_array() || b->is_array()) return arrays(s, result, r, *a, *b);
-  const bool equality = r <= Relation::ne;
+  if (a->is_array() || b->is_array()) return compare_any_arrays(s, result, r, *a, *b);
+  const bool equality = is_equality(r);
   const bool both_numbers = is_numeric(a->type) && is_numeric(b->type);
   const bool both_text = is_text(*a) && is_text(*b);
   const bool same = ot_is_same_type(s, DeclaredType(*a), DeclaredType(*b));
   if (!both_numbers && !both_text && !same) return mismatch(s, result, *a, *b);
   const bool ordered = both_numbers || is_text_or_time(a->type);
   if (!equality && !ordered) return mismatch(s, result, *a, *b);
-  if (a->is_null() || b->is_null()) return give(result, node_boolean(false), true);
-  if (both_numbers) return numbers(result, r, *a, *b);
+  if (a->is_null() || b->is_null()) return give(result, null_if(true, node_boolean(false)));
+  if (both_numbers) return compare_any_numbers(result, r, *a, *b);
   if (!same || a->type == type_character) {
     const char16_t x = ot_get_char_value(*a);
     const char16_t y = ot_get_char_value(*b);
@@ -371,30 +386,35 @@ int32_t ot_le_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
 
 namespace {
 
-// `and` wants both operands true, `or` either.
-Answer logic(ObThis* s, OT_EXPR_STACK_SLOT& result, bool both, OBDATA first, OBDATA second) {
+enum class Logic { and_, or_ };
+
+Answer logic(ObThis* s, OT_EXPR_STACK_SLOT& result, Logic op, OBDATA first, OBDATA second) {
   const OwnedOperand a(s, first);
   const OwnedOperand b(s, second);
   if (a->is_array() || b->is_array()) return no_result(result, rt_error(s, err_any_array));
   if (a->type != type_boolean || b->type != type_boolean) {
-    if (both) return mismatch(s, result, *a, *b);
+    if (op == Logic::and_) return mismatch(s, result, *a, *b);
     return illegal(s, result, a->type == type_boolean ? *b : *a);
   }
   bool value = a->u || b->u;
-  if (both) value = a->u && b->u;
-  return give(result, node_boolean(value), a->is_null() || b->is_null());
+  if (op == Logic::and_) value = a->u && b->u;
+  return give(result, null_if(a->is_null() || b->is_null(), node_boolean(value)));
 }
 
 }  // namespace
 
-int32_t ot_and_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) { return logic(s, result, true, a, b); }
-int32_t ot_or_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) { return logic(s, result, false, a, b); }
+int32_t ot_and_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
+  return logic(s, result, Logic::and_, a, b);
+}
+int32_t ot_or_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
+  return logic(s, result, Logic::or_, a, b);
+}
 
 int32_t ot_not_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA operand) {
   const OwnedOperand a(s, operand);
   if (a->is_array()) return no_result(result, rt_error(s, err_any_array));
   if (a->type != type_boolean) return illegal(s, result, *a);
-  return give(result, node_boolean(!a->u), a->is_null());
+  return give(result, null_if(a->is_null(), node_boolean(!a->u)));
 }
 
 }  // namespace kx

@@ -13,9 +13,10 @@ struct Dot {
   int y;
   Point point() const { return {float(x), float(y)}; }
 };
+// The way to each of the dots beside one, clockwise from the one above. Those at odd places are the corners.
 constexpr Dot around[8] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}};
 
-// The dots of each part of a shape that hangs together.
+// Divides a shape into the parts that hang together, each as a list of its dots.
 std::vector<std::vector<Dot>> pieces_of(Bitmap shape) {
   std::vector<std::vector<Dot>> pieces;
   for (int y = 1; y + 1 < shape.height; y++) {
@@ -23,7 +24,7 @@ std::vector<std::vector<Dot>> pieces_of(Bitmap shape) {
       if (!shape.at(x, y)) continue;
       shape.at(x, y) = 0;
       std::vector<Dot> piece{{x, y}};
-      for (size_t i = 0; i < piece.size(); i++) {
+      for (size_t i = 0; i < piece.size(); i++) {  // the piece grows until no dot has a new one beside it
         for (const Dot d : around) {
           const Dot next{piece[i].x + d.x, piece[i].y + d.y};
           if (!shape.at(next.x, next.y)) continue;
@@ -39,27 +40,30 @@ std::vector<std::vector<Dot>> pieces_of(Bitmap shape) {
 
 // Whether the dot can be taken away without parting or shortening a line.
 bool is_edge(Bitmap& shape, int x, int y, bool second_pass) {
-  int p[9];  // the dots around this one; the first again at the end
+  int ring[9];  // the dots around this one, 1 or 0; the first again at the end
   int count = 0;
   for (int k = 0; k < 8; k++) {
-    p[k] = shape.at(x + around[k].x, y + around[k].y);
-    count += p[k];
+    ring[k] = shape.at(x + around[k].x, y + around[k].y);
+    count += ring[k];
   }
-  p[8] = p[0];
-  if (count < 2 || count > 6) return false;
+  ring[8] = ring[0];
+  const bool ends_line = count < 2;
+  const bool lies_inside = count > 6;
+  if (ends_line || lies_inside) return false;
 
   // The dots around must hang together, or taking this one away would part the line.
   int pieces = 0;
   for (int k = 0; k < 8; k++) {
-    if (!p[k] && p[k + 1]) ++pieces;
+    const bool begins_piece = !ring[k] && ring[k + 1];
+    if (begins_piece) ++pieces;
   }
   if (pieces != 1) return false;
 
   // The first pass peels the lower right side, the second one the upper left.
-  const bool up = p[0];
-  const bool right = p[2];
-  const bool down = p[4];
-  const bool left = p[6];
+  const bool up = ring[0];
+  const bool right = ring[2];
+  const bool down = ring[4];
+  const bool left = ring[6];
   if (second_pass) {
     if (!up || !left) return true;
     return !right && !down;
@@ -86,8 +90,9 @@ void thin(Bitmap& shape) {
     }
   }
   for (const std::vector<Dot>& piece : pieces) {
-    const bool has_left = std::ranges::any_of(piece, [&](Dot d) { return shape.at(d.x, d.y); });
-    if (has_left || piece.size() < 5) continue;
+    const bool is_there = std::ranges::any_of(piece, [&](Dot d) { return shape.at(d.x, d.y); });
+    const bool is_speck = piece.size() < 5;
+    if (is_there || is_speck) continue;
     long x = 0;
     long y = 0;
     for (const Dot d : piece) {
@@ -100,8 +105,9 @@ void thin(Bitmap& shape) {
 
 float distance(Point a, Point b) { return std::hypot(a.x - b.x, a.y - b.y); }
 
-// The angle between two directions, without its sign.
+// The angle between the directions (x, y) and (u, v), in radians and without its sign.
 float turn_between(float x, float y, float u, float v) { return std::abs(std::atan2(x * v - y * u, x * u + y * v)); }
+// How sharply a line turns at b, on its way from a to c.
 float turn_at(Point a, Point b, Point c) { return turn_between(b.x - a.x, b.y - a.y, c.x - b.x, c.y - b.y); }
 
 float length_of(const Stroke& stroke) {
@@ -113,53 +119,59 @@ float length_of(const Stroke& stroke) {
 // The dots beside this one.
 std::vector<Dot> neighbours(Bitmap& lines, Dot at) {
   std::vector<Dot> result;
-  for (const int k : {0, 2, 4, 6, 1, 3, 5, 7}) {  // straight ones first
+  for (const int k : {0, 2, 4, 6, 1, 3, 5, 7}) {  // the corners last
     const Dot next{at.x + around[k].x, at.y + around[k].y};
     if (lines.at(next.x, next.y)) result.push_back(next);
   }
   return result;
 }
 
-// Follows a thinned line, straight on where lines cross, and takes it out of `left`.
-Stroke follow(Bitmap& lines, Bitmap& left, Dot at) {
+// Follows a thinned line from a dot, straight on where lines cross. `lines` has all lines, `undrawn` those that no
+// stroke has followed yet.
+Stroke follow(Bitmap& lines, Bitmap& undrawn, Dot at) {
   Stroke stroke;
   const std::vector<Dot> before = neighbours(lines, at);
-  const auto drawn = std::ranges::find_if(before, [&](Dot d) { return !left.at(d.x, d.y); });
+  const auto drawn = std::ranges::find_if(before, [&](Dot d) { return !undrawn.at(d.x, d.y); });
   if (drawn != before.end()) stroke.push_back(drawn->point());  // stays joined to what was drawn
   for (;;) {
-    left.at(at.x, at.y) = 0;
+    undrawn.at(at.x, at.y) = 0;
     stroke.push_back(at.point());
-    const std::vector<Dot> next = neighbours(left, at);
+    const std::vector<Dot> next = neighbours(undrawn, at);
     if (next.empty()) break;
     at = next.front();
-    if (stroke.size() <= 3) continue;
+    if (stroke.size() <= 3) continue;                        // too short to have a direction
     const size_t back = std::min<size_t>(stroke.size(), 8);  // the direction is that of the last dots
     const Point from = stroke[stroke.size() - back];
     const Point here = stroke.back();
     at = *std::ranges::min_element(next, {}, [&](Dot d) { return turn_at(from, here, d.point()); });
   }
   if (stroke.size() <= 5) return stroke;
-  const Point third = stroke[stroke.size() - 3];  // closes a ring, or ends on a line
+
+  // The stroke has come back to its beginning or to another line if there is a dot beside its end that isn't one of its
+  // own last ones. It goes on to that dot, so that the lines touch.
+  const Point third_last = stroke[stroke.size() - 3];
   for (const Dot d : neighbours(lines, at)) {
-    if (distance(d.point(), third) <= 2.5f) continue;
+    if (distance(d.point(), third_last) <= 2.5f) continue;
     stroke.push_back(d.point());
     break;
   }
   return stroke;
 }
 
-// Makes one stroke of two, if the second goes on smoothly from the first.
+// Makes one stroke of two, if the second goes on smoothly from the first. `pen` is the width of the pen in dots.
 bool join(Stroke& first, Stroke second, float pen) {
-  const auto part = [&](const Stroke& stroke) { return std::min(stroke.size(), size_t(pen) + 8); };
-  const size_t back = part(first);
-  const size_t on = part(second);
+  // Close to where the strokes meet, thinning has bent them. Their directions are those a little further away.
+  const auto looked_at = [&](const Stroke& stroke) { return std::min(stroke.size(), size_t(pen) + 8); };
+  const size_t back = looked_at(first);
+  const size_t on = looked_at(second);
   if (back < 6 || on < 6) return false;
   if (distance(first.back(), second.front()) > pen * 0.7f + 2) return false;
   const Point a = first[first.size() - back];
   const Point b = first[first.size() - back / 2];
   const Point c = second[on / 2];
   const Point d = second[on - 1];
-  if (turn_between(b.x - a.x, b.y - a.y, d.x - c.x, d.y - c.y) > 0.6f) return false;
+  constexpr float sharpest_turn = 0.6f;  // radians
+  if (turn_between(b.x - a.x, b.y - a.y, d.x - c.x, d.y - c.y) > sharpest_turn) return false;
   first.insert(first.end(), second.begin(), second.end());
   return true;
 }
@@ -212,9 +224,10 @@ void remove_spurs(Strokes& strokes, float pen) {
 // Strokes go as a hand does, downwards or to the right, and the left and upper ones come first.
 void put_in_order(Strokes& strokes) {
   for (Stroke& stroke : strokes) {
-    const Point a = stroke.front();
-    const Point z = stroke.back();
-    if ((z.y - a.y) * 1.2f + (z.x - a.x) < 0) std::ranges::reverse(stroke);
+    const Point from = stroke.front();
+    const Point to = stroke.back();
+    const float onward = (to.y - from.y) * 1.2f + (to.x - from.x);  // downwards counts a little more
+    if (onward < 0) std::ranges::reverse(stroke);
   }
   std::ranges::stable_sort(strokes, {}, [](const Stroke& s) { return s.front().x + s.front().y * 0.5f; });
 }
@@ -226,22 +239,22 @@ Strokes skeleton_of(Bitmap shape) {
   const auto count = [&] { return std::accumulate(shape.dots.begin(), shape.dots.end(), 0); };
   const int full = count();
   thin(shape);
-  const float pen = float(full) / float(std::max(count(), 1));  // how wide its lines were
-  Bitmap left = shape;
+  const float pen = float(full) / float(std::max(count(), 1));  // how wide its lines were, in dots
+  Bitmap undrawn = shape;
   Strokes strokes;
-  // Lines are drawn from their free ends; what is left has none, as rings haven't.
+  // First the lines that have a free end are drawn from there, then those that have none, such as rings.
   for (const bool from_ends : {true, false}) {
     for (int y = 1; y + 1 < shape.height; y++) {
       for (int x = 1; x + 1 < shape.width; x++) {
         const Dot at{x, y};
-        if (!left.at(x, y)) continue;
+        if (!undrawn.at(x, y)) continue;
         const bool may_begin = !from_ends || neighbours(shape, at).size() <= 1;
-        if (may_begin) strokes.push_back(follow(shape, left, at));
+        if (may_begin) strokes.push_back(follow(shape, undrawn, at));
       }
     }
   }
   while (join_two(strokes, pen)) continue;
-  remove_spurs(strokes, pen);  // the halves of a bar are none, so they were joined first
+  remove_spurs(strokes, pen);  // after joining, or the short halves of a bar would go as well
   while (join_two(strokes, pen)) continue;
   put_in_order(strokes);
   return strokes;

@@ -14,7 +14,7 @@ class CallOwner {
   virtual OB_OBJECT_BASE* script() const { return nullptr; }  // a connection or orb, whose event `error` decides
   virtual bool isScriptComponent(std::u16string_view component) const { return !component.empty(); }
   virtual std::shared_ptr<SMI_TRACE> trace() const { return nullptr; }
-  virtual void forgetError() {}  // of the connection: a call begins
+  virtual void forgetError() {}  // a call begins, so the last error of the connection no longer counts
 };
 
 // The way from one session to components. A call is made by the session's own thread, which waits within the ORB.
@@ -45,15 +45,16 @@ class VekSession final : public ComponentLink {
 class ObConnection;
 std::shared_ptr<VekSession> vek_session_of(ObConnection&);  // null unless it leads to a component host
 
-// A new object of a component, which is named PACKAGE/NAME and gets a proxy of the class. smi_done, or why there is
-// none.
+// Makes an object of a component, whose name is PACKAGE/NAME. `made` gets a proxy for the object, of the class with
+// that name. Answers smi_done, or why there is no object.
 uint32_t vek_create_component(ObThis*, const std::shared_ptr<VekSession>&, std::u16string_view component,
                               std::u16string_view class_name, OB_OBJECT_BASE*& made);
-// The component's home. The interface is "Package.Name"; without one it follows from the names.
+// Finds the home of a component, the object that makes its others. The interface is "Package.Name"; without one it
+// follows from the names.
 uint32_t vek_lookup_component(ObThis*, const std::shared_ptr<VekSession>&, std::u16string_view component,
                               std::u16string_view class_name, std::u16string_view interface, OB_OBJECT_BASE*& made);
 
-// A home, and its class, is named after its component: "accounthome" is that of "account". All else stays as it is.
+// The component to which a home belongs by its name: "account" for "accounthome". Any other name is answered as it is.
 std::u16string_view vek_component_of_home(std::u16string_view class_name);
 // Interfaces are named after a component and the last of its packages: "b/name" of "a/b/name".
 std::u16string_view vek_with_last_package(std::u16string_view component);

@@ -40,6 +40,7 @@ void throw_system(uint32_t status) {
 
 namespace {
 
+// The ORB writes numbers to a stream with `>>=`, and reads them with `<<=`.
 template <class T>
 void encode(cdrStream& to, T number) {
   number >>= to;
@@ -70,12 +71,14 @@ void decode(cdrStream& from, Ref& object) { object = own(CORBA::Object::_unmarsh
 void decode(cdrStream& from, Octets& bytes) {
   CORBA::ULong size;
   size <<= from;
-  if (!from.checkInputOverrun(1, size)) throw CORBA::MARSHAL();
+  const bool is_all_there = from.checkInputOverrun(1, size);  // before room is made for what a peer has only claimed
+  if (!is_all_there) throw CORBA::MARSHAL();
   bytes.resize(size);
   from.get_octet_array(bytes.data(), int(size));
 }
 
-// How much the ORB has in hand; it tells only its descendants where its buffer ends.
+// How many bytes the ORB has received that nobody has read. Only classes derived from its stream learn where its buffer
+// ends.
 struct Buffered : cdrStream {
   static size_t in(cdrStream& s) { return size_t((char*)(s.*&Buffered::pd_inb_end) - (char*)s.inPtr()); }
 };
@@ -122,11 +125,13 @@ void StreamAccess::take(Stream& stream, cdrStream& from) {
       break;  // the last fragment was empty
     }
     if (first) {
-      lead = (phase() + 7) % 8;  // where this octet lay
+      lead = (phase() + 7) % 8;  // where this octet lay: one in front of what comes now
       while (in.bufSize() < lead) in.marshalOctet(0);
     }
     in.marshalOctet(octet);
     if (in.bufSize() % 8 != phase()) throw CORBA::IMP_LIMIT();  // a fragment of GIOP 1.1, which pads each by itself
+
+    // The rest of the piece is copied at once.
     const size_t size = Buffered::in(from);
     in.put_octet_array(static_cast<CORBA::Octet*>(from.inPtr()), int(size));
     from.skipInput(CORBA::ULong(size));

@@ -33,7 +33,8 @@ bool same_shape(const ScriptArray& a, const ScriptArray& b) {
                             [](ArrayBound x, ArrayBound y) { return x.lower == y.lower && x.upper == y.upper; });
 }
 
-// An array variable keeps its bounds and the type of its items. False after a runtime error.
+// An array variable keeps its bounds and the type of its items, so `value` is converted to an array that has both.
+// False after a runtime error.
 bool reshape(ObThis* s, const OBDATA& target, OBDATA& value) {
   if (!target.array || !value.array) return true;
   if (same_shape(*target.array, *value.array) && ot_is_same_type(s, DeclaredType(target), DeclaredType(value)))
@@ -146,8 +147,8 @@ int32_t store(Context& context, const Place& place, std::optional<OBDATA> given)
     return KXR_INVALID_ARGUMENT;
   }
   OBDATA& target = *place.node;
-  const bool typed = !takes_any(place);  // the target keeps its declared type
-  if (typed && !fits(context, target, value)) {
+  const bool keeps_type = !takes_any(place);
+  if (keeps_type && !fits(context, target, value)) {
     drop(context, value);
     return KXR_TYPE_MISMATCH;
   }
@@ -155,14 +156,14 @@ int32_t store(Context& context, const Place& place, std::optional<OBDATA> given)
     drop(context, value);
     return KXR_READ_ONLY;
   }
-  if (typed && value.is_null()) return store_null(context, place);
+  if (keeps_type && value.is_null()) return store_null(context, place);
   if (value.is_array() && !value.array) value = node_null(type_any);
 
   // An array of structures may get new items, whose constructors are scripts.
   const WatchedPlace watched(context.s, target);
   const bool had_exception = context.s->engine.pending_exception;
-  if (typed && target.is_array() && !reshape(context.s, target, value)) {
-    if (!had_exception) set_exception(context, nullptr);  // the answer says it
+  if (keeps_type && target.is_array() && !reshape(context.s, target, value)) {
+    if (!had_exception) set_exception(context, nullptr);  // the extension learns of it by the answer
     return KXR_TYPE_MISMATCH;
   }
   if (!watched.exists()) {
@@ -170,7 +171,7 @@ int32_t store(Context& context, const Place& place, std::optional<OBDATA> given)
     return KXR_INVALID_ARGUMENT;
   }
 
-  if (typed && !target.is_array() && target.is_enumerated())
+  if (keeps_type && !target.is_array() && target.is_enumerated())
     value = node_enumerated(uint16_t(value.u), target.type, target.group);
   // Each variable has a structure of its own.
   const bool is_structure = value.is_object() && value.object && ob_is_rtinst_autoinstantiate(*value.object);
@@ -190,13 +191,13 @@ int32_t store_null(Context& context, const Place& place) {
   if (place.readonly) return KXR_READ_ONLY;
   OBDATA& target = *place.node;
   const bool has_parts = target.is_array() || is_structure(target);
-  const bool lasting = has_parts && !takes_any(place);
-  if (lasting && target.is_array() && target.array) {
+  const bool begins_anew = has_parts && !takes_any(place);
+  if (begins_anew && target.is_array() && target.array) {
     const ScriptArray& old = *target.array;
     const ArrayBounds bounds{.unbounded = bool(old.unbounded), .bounds = {old.bounds().begin(), old.bounds().end()}};
     return store(context, place, ob_init_array(context.s, bounds, old.item_class()));
   }
-  if (lasting && target.is_object() && target.object) {
+  if (begins_anew && target.is_object() && target.object) {
     const WatchedPlace watched(context.s, target);  // the constructor may be a script
     OB_OBJECT_BASE* const fresh = ob_create_object(context.s, class_handle(target.group, target.type));
     context.framed(fresh);
@@ -206,7 +207,7 @@ int32_t store_null(Context& context, const Place& place) {
 
   OBDATA null = node_null(target.is_array() ? uint16_t(type_any) : target.type, target.group);
   if (target.is_enumerated()) null.flags = flags_enumerated | flag_null;
-  if (lasting) target.flags |= flag_null;
+  if (begins_anew) target.flags |= flag_null;  // without an array or object so far, there is nothing to make anew
   else if (place.ref) ot_assign_ref_any(context.s, place.ref, null);
   else ot_set_lvalue(context.s, target, null);
   return KXR_OK;
@@ -217,10 +218,10 @@ IKX_Value* acquire(Context& context, const Place& place) {
   if (!place) return nullptr;
   Value& value = context.new_value(Value::extension);
   OBDATA& source = *place.node;
-  // What belongs to a script stays there, and the extension gets a copy.
+  // What another value object owns moves to the new one. What belongs to a script stays there, and is copied.
   const bool belongs_to_value = place.value && &source == &place.value->own;
-  const bool movable = belongs_to_value && !place.readonly;
-  if (movable && source.is_array()) {
+  const bool moves = belongs_to_value && !place.readonly;
+  if (moves && source.is_array()) {
     const OBDATA array = source;
     source = node_array(nullptr, array.type, array.group);
     value.take(array);
@@ -228,7 +229,7 @@ IKX_Value* acquire(Context& context, const Place& place) {
     value.take(node_borrowed(source));
   }
   value.own.flags |= flag_any;
-  if (movable && ot_type_loc(source)) ot_free_out_node(context.s, source);
+  if (moves && ot_type_loc(source)) ot_free_out_node(context.s, source);
   return &value;
 }
 
@@ -243,6 +244,8 @@ void copy_value(Context& context, const Place& to, const Place& from) {
   else if (status != KXR_OK) context.refuse(u"it has stored a value of another type");
 }
 
+// A value object for a place of type any, which tells what the place holds; places of other types have none. `null`
+// says whether there is nothing to be had from it.
 IKX_Value* value_over(Context& context, const Place& place, KXBool* null) {
   const bool any = place && is_declared_any(*place.node);
   if (null) *null = !any || place.node->is_null();
@@ -279,7 +282,9 @@ void Value::take(OBDATA value) {
   own = kept.value;
   own.flags &= uint16_t(~(flag_any | mode_mask));
   const bool is_object = own.is_class() && !own.is_array() && !own.is_enumerated();
-  if (is_object && own.object) own.object->addHolder(&own, true, true);
+  constexpr bool counted = true;
+  constexpr bool inside = true;
+  if (is_object && own.object) own.object->addHolder(&own, counted, inside);
 }
 
 // For values that have a handle, or own something.
@@ -329,7 +334,7 @@ KXBool Value::IsNull() {
 
 int32_t Value::SetToNull() { return store_null(context_, place()); }
 
-// A value of its own keeps the first type that it gets.
+// A value object that stands for no variable keeps the first type that it gets.
 int32_t Value::set(std::optional<OBDATA> value) {
   if (value && is_plain() && own.flags & flag_any) {
     OBDATA typed = own;

@@ -24,7 +24,8 @@ class ObConnection {
   // Nobody holds it yet.
   virtual SmiError createInstance(ObThis*, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                   OB_OBJECT_BASE*& made) = 0;
-  // For an object of a class that was made for clients: what holds it gets the real object.
+  // `proxy` is an object of a class that was made for clients, and names one of the server's. The server makes an
+  // object of that, and whatever holds `proxy` holds the new object from then on.
   virtual SmiError createInstanceFromProxy(ObThis*, OB_OBJECT_BASE& proxy) = 0;
   // A component by its name (nothing: that of the class).
   virtual SmiError lookup(ObThis*, [[maybe_unused]] std::optional<std::u16string_view> name,

@@ -81,6 +81,7 @@ class CallReader {
   bool prepare(const PrototypePlace&);
   bool mayRun(const PrototypePlace&) const;
   bool field(bool to_write);
+  // Answers false, so that readers can leave with it. The first error counts.
   bool fail(SmiError why) {
     if (!error.failed()) error = std::move(why);
     return false;
@@ -144,8 +145,10 @@ bool CallReader::routine() {
 // A call that the peer's compiler has checked: the signature says which of several routines it means.
 bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view signature, uint16_t count) {
   const ClassPlace type{type_->group, type_->entry};
-  PrototypePlace found = ob_find_method_by_signature(s_, type, name, signature, true);
-  if (!found || !dkx_may_call(found)) found = ob_find_method_by_signature(s_, type, name, signature, false);
+  // A routine that isn't public is of use only if it is behind a public field.
+  enum : bool { also_private, only_public };
+  PrototypePlace found = ob_find_method_by_signature(s_, type, name, signature, only_public);
+  if (!found || !dkx_may_call(found)) found = ob_find_method_by_signature(s_, type, name, signature, also_private);
   bool served = false;
   if (found) served = dkx_may_call(found) || is_behind_field(s_, type, found);
   if (!served) return fail(smi_error(smi_bad_format, uint32_t(call_no_routine)));
@@ -174,7 +177,7 @@ bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view sig
 
 // A call by name has references to all variables, since nobody knew the parameters.
 bool CallReader::namedRoutine(std::u16string_view name, uint16_t count) {
-  const bool event = name.starts_with(u'+');
+  const bool event = name.starts_with(u'+');  // the sign by which the peer marks one
   if (event) name.remove_prefix(1);
   for (int i = 0; i < count; ++i) {
     OBDATA& argument = arguments.add({});
@@ -201,7 +204,8 @@ bool CallReader::prepare(const PrototypePlace& found) {
     return fail(smi_error(smi_bad_format, uint32_t(call_wrong_count)));
   }
   arguments = std::move(*matched);
-  return mayRun(found) || fail(smi_error(smi_bad_format, uint32_t(call_no_routine)));
+  if (!mayRun(found)) return fail(smi_error(smi_bad_format, uint32_t(call_no_routine)));
+  return true;
 }
 
 // The built-in functions triggerevent and postevent run the event that their first argument names. The peer may have
@@ -335,6 +339,8 @@ class DKX_ServedCall final : public OB_MARSHALING {
 
 }  // namespace
 
+// A request that can't be read is refused at once, unless reading has raised an exception: the call then fails with
+// that, as if its routine had thrown it.
 void dkx_serve_call(ObThis* s, const std::shared_ptr<DKX_SESSION_SERVICE>& service, DKX_Request kind, uint32_t sequence,
                     SMIMSG_READER& in) {
   const RtLevelGuard level(s);

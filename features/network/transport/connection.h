@@ -42,7 +42,7 @@ class SMI_SERVICE {
   // The client has to go: it was idle for too long, the server stops, or an administrator wants it. `requester` is then
   // the id of the administrator's queue, else empty.
   virtual void forceDisconnect(std::u16string_view requester) = 0;
-  // Every few seconds: who has to go by an administrator's will, and still works, is stopped in the end.
+  // Called every few seconds. A client whom an administrator wants to go, and who still works, is stopped in the end.
   virtual void hurry() {}
   // Nothing is running or queued for the peer. Also true before it has asked for a session.
   virtual bool isIdle() = 0;
@@ -130,7 +130,8 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   std::shared_ptr<SMI_SERVICE> getService(uint8_t number = session_service_id) const;
   void setService(uint8_t number, std::shared_ptr<SMI_SERVICE>);
 
-  // The peer takes leave, and has answered all that it has carried out. What the other requests come to:
+  // The peer takes leave, and has answered all that it has carried out. `unanswered` says what
+  // becomes of the other requests.
   void noteLeave() { peer_has_left_ = true; }
   SmiError unanswered() const {
     if (peer_has_left_) return shuttingDown();
@@ -200,7 +201,7 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
 SmiError smi_driver_error(const SMI_DRIVER_ERROR&);
 // The failure that a reply reports if no service has written it: the peer is busy or shutting down, for example.
 SmiError smi_reply_error(const SMIMSG& reply);
-// Waits for the thread's end; if it is the calling one, the next caller does.
+// Waits for the thread's end. A thread can't wait for itself: if it makes this call, the next caller waits for it.
 void smi_end_thread(std::jthread);
 
 // A server's port, with the connections that have come by it.
@@ -213,8 +214,8 @@ class SMI_LISTENER : public std::enable_shared_from_this<SMI_LISTENER> {
   const std::shared_ptr<SmiProperties> properties = std::make_shared<SmiProperties>();
   const std::shared_ptr<SMI_TRACE> trace = std::make_shared<SMI_TRACE>();
   SmiStatistics statistics;
-  // The host sets these before it listens. A session for a client that logs in, running on a thread of its own; null
-  // when it can't be made.
+  // The host sets both functions before it listens. The first makes a session for a client that logs in, which runs on
+  // a thread of its own, and answers null when it can't.
   std::function<std::shared_ptr<ObSession>()> createSession;
   std::function<void()> stopServer;  // an administrator asks for it
 

@@ -39,7 +39,7 @@ struct Caption {
   std::u16string text;
   draw::Size size;  // a longer text is cut short
   ScenePoint middle;
-  double degrees;
+  double degrees;  // by which the text is turned against the clock
   draw::Font font;
   Color color;
   draw::Fill back;
@@ -57,7 +57,7 @@ struct Scene {
   std::vector<Shape> shapes = {};  // from the back
   std::vector<Caption> captions = {};
 
-  // Measures a text that is still to be placed and added. Its lines end where the text says so.
+  // A text with its size, still to be placed and added. Lines end only where the text has a line end.
   Caption caption(std::u16string, const TextLook&, int32_t widest, GraphHit) const;
   bool add_if_free(Caption);  // false where another text lies already, and beyond the area
   void add_line(ScenePoint from, ScenePoint to, Stroke, GraphHit = {});
@@ -82,8 +82,8 @@ struct Paint {
   Color color;
   Color shade;
   draw::Fill fill;
-  Stroke line;
-  Stroke edge;
+  Stroke line;  // that joins the points
+  Stroke edge;  // around an area, in the shade
   int symbol;
   GraphHit hit;
 };

@@ -25,7 +25,8 @@ bool hides(const Widget& child, Rect area) {
   if (!child.visible() || child.backdrop || child.outside_client) return false;
   if (!child.opaque || child.back_color().alpha != 255) return false;
   if (child.bounds().intersection(area) != area) return false;
-  return shrunk(child.bounds(), child.insets()).intersection(area) == area;
+  const Rect inside_border = shrunk(child.bounds(), child.insets());
+  return inside_border.intersection(area) == area;
 }
 
 // Only the caret's own pixels are painted anew when it blinks.
@@ -48,9 +49,9 @@ void Desktop::State::damage(Widget& top, Rect outer) {
   damaged = true;
   if (rect.empty()) return;
   std::vector<Rect>& list = Inside::pane(top).damage;
-  const bool full = list.size() >= most_damaged_rects;
+  const bool has_too_many = list.size() >= most_damaged_rects;
   std::erase_if(list, [&](Rect other) {
-    if (!full && !other.intersects(rect)) return false;
+    if (!has_too_many && !other.intersects(rect)) return false;
     rect = rect.united(other);
     return true;
   });
@@ -90,7 +91,7 @@ void Widget::invalidate(std::optional<Rect> part) {
   } else {
     Inside::damage(*this, {0, 0, bounds_.width, bounds_.height});
   }
-  // Only scripts want to hear of it.
+  // A widget with a filter belongs to a script, which hears of the damage by a message.
   if (!filter_ || area.empty()) return;
   if (damage_.empty()) state().unpainted.push_back(handle_);
   damage_ = damage_.united(area);
@@ -152,8 +153,9 @@ void Widget::update() {
     all.busy_since = start;
     all.painting_time = {};
   }
-  const bool had_a_quarter = all.painting_time * 4 > start - *all.busy_since;  // of the time since the queue was empty
-  if (all.painting_time > free_painting_time && had_a_quarter) return;
+  // After the free time, painting may take up to a quarter of the time since the queue was last empty.
+  const bool has_used_its_quarter = all.painting_time * 4 > start - *all.busy_since;
+  if (all.painting_time > free_painting_time && has_used_its_quarter) return;
   all.present();
   all.painting_time += Clock::now() - start;
 }
@@ -206,9 +208,9 @@ void Inside::paint_client(Widget& w, Canvas& canvas) {
   const Rect area = canvas.clip();
   const std::vector<Ref<Widget>>& children = w.children_;
   const auto cover = std::ranges::find_if(children, [&](const Ref<Widget>& child) { return hides(*child, area); });
-  size_t painted = 0;  // so many children, from the top on
+  size_t in_front = 0;  // how many children, from the top on, are still to be painted
   if (cover != children.end()) {
-    painted = size_t(cover - children.begin()) + 1;
+    in_front = size_t(cover - children.begin()) + 1;  // with the cover itself
   } else {
     if (w.opaque) canvas.fill(area, w.back_color());
     w.paint(canvas);
@@ -216,9 +218,9 @@ void Inside::paint_client(Widget& w, Canvas& canvas) {
       Widget& child = *children[i - 1];
       if (child.backdrop) render_child(child, canvas);
     }
-    painted = children.size();
+    in_front = children.size();
   }
-  for (size_t i = painted; i > 0; i = std::min(i - 1, children.size())) {
+  for (size_t i = in_front; i > 0; i = std::min(i - 1, children.size())) {
     Widget& child = *children[i - 1];
     if (!child.backdrop && !child.outside_client) render_child(child, canvas);
   }
@@ -227,10 +229,13 @@ void Inside::paint_client(Widget& w, Canvas& canvas) {
   if (has_caret && state().caret_lit && w.focused()) canvas.fill(*w.extras_->caret, w.text_color());
 }
 
+// The area to be painted may touch the frame, the inside, or both. Children outside the client area come last, since
+// they lie on the frame.
 void Widget::render(Canvas& canvas) {
   const Rect inner = shrunk({0, 0, bounds_.width, bounds_.height}, insets());
   const Rect area = canvas.clip();
-  if (inner.intersection(area) != area) {
+  const bool touches_frame = inner.intersection(area) != area;
+  if (touches_frame) {
     paint_frame(canvas);
     Inside::paint_bars(*this, canvas);
   }

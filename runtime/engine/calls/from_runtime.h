@@ -10,19 +10,20 @@
 
 namespace kx {
 
-// What is run: a routine of a class, or an expression of a debugger's.
+// What is run: a routine of a class, or an expression that a debugger asks for.
 struct Callee {
   CallTarget* target;
   OB_OBJECT_BASE* object;
   const DecodedRoutine* expression = nullptr;
 };
 
-// The arguments are handed over, except for packages and read-only values. An error that is pending afterwards says
-// all there is to say, so that counts as done.
+// Runs a routine to its end. The arguments are handed over, except for packages and read-only values. After an
+// exception the answer is `call_done`, too: callers find the exception pending in the session.
 CallResult run_from_outside(ObThis*, const Callee&, std::span<OBDATA> arguments, Slot& result);
 
 OB_RUNTIME_CLASS* runtime_class(ObThis*, const CallReceiver&);  // the one whose routine is to run, or null
-// For as long as a call from outside lasts, errors know whether they may stop in the debugger and show messages.
+
+// Lives as long as a call from outside. With `outside`, errors in it neither stop in the debugger nor show messages.
 class OutsideCall {
  public:
   OutsideCall(ObThis* s, bool outside)

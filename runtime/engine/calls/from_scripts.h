@@ -10,7 +10,7 @@ namespace kx {
 struct BuiltIn {
   NativeFunction address = nullptr;  // null while no library has it
   uint16_t return_type = 0;
-  uint16_t known_type = 0;
+  uint16_t known_type = 0;            // of the result, as decode/known_type.h counts types
   std::vector<Parameter> parameters;  // without an open list
   std::u16string_view name;
 };
@@ -38,7 +38,7 @@ bool check_native_call(ObThis*, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, con
 void replace_object(ObThis*, const OB_OBJECT_BASE* object, Slot* slot0, Slot& result);
 bool rt_call_native_method(ObThis*, NativeFunction, OB_OBJECT_BASE*, Slot* arguments, uint32_t count, Slot& result);
 const Ins* exit_instruction();
-// Fills in whose rows the targets of a class are. Any session may be the first.
+// Makes the call targets of a class, one for each slot. All sessions share them, and whichever comes first makes them.
 void prepare_targets(OB_RUNTIME_CLASS&);
 
 // The frame of the running script or of its `depth`th caller, as a debugger has chosen to see them; or null.

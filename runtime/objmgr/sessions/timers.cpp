@@ -10,7 +10,8 @@
 namespace kx {
 namespace {
 
-// A session may move to another thread, which can stop its timers: they then end at their next tick.
+// The timers of all sessions. A timer can only be ended on the thread that started it. If a session moves to another
+// thread, its timers are only taken off this list there, and end at their next tick.
 class TimerObjects {
  public:
   void add(ObThis* s, OB_OBJECT_BASE* object, uint32_t milliseconds, TimerProc call) {
@@ -20,7 +21,8 @@ class TimerObjects {
     timer.session = s;
     ob_insert_outside_ref(s, &timer.object, object);
   }
-  // Timers of the session's objects that have been destroyed go, too. Without an object, all of the session's go.
+  // Ends the object's timer, or without an object all timers of the session. Those whose objects have been destroyed go
+  // in any case.
   void remove(ObThis* s, const OB_OBJECT_BASE* object) {
     const std::lock_guard lock(mutex_);
     for (auto at = timers_.begin(); at != timers_.end();) {
@@ -30,12 +32,13 @@ class TimerObjects {
         ++at;
         continue;
       }
-      if (key.first == MessageQueue::of_thread()) key.first->kill_timer(0, key.second);
+      const auto& [queue, id] = key;
+      if (queue == MessageQueue::of_thread()) queue->kill_timer(0, id);
       ob_clear_instance_ref_no_del(s, &timer.object);
       at = timers_.erase(at);
     }
   }
-  // Whose event is due, if this thread may run it.
+  // The object whose event is due, or null if this thread may not run it. A timer that nobody wants any more ends here.
   OB_OBJECT_BASE* due(uint32_t id) {
     const std::lock_guard lock(mutex_);
     const auto found = timers_.find({MessageQueue::of_thread(), id});
@@ -69,7 +72,8 @@ void obTimerProc(uint32_t, uint32_t id, uint32_t) {
   ObThis* const s = object->session;
   ObThis* const outer = rt_get_current_this();  // a thread may serve several sessions
   rt_add_task(s);
-  const TimerWork work(true);
+  constexpr bool is_timer = true;
+  const TimerWork work(is_timer);
   OBDATA result;
   object->invokeStatic(nullptr, ids::timing::event::timer, 0, nullptr, result);
   ot_free_out_node(s, result);
@@ -79,7 +83,8 @@ void obTimerProc(uint32_t, uint32_t id, uint32_t) {
 // False for an interval that no timer has, and for an object whose timer runs already.
 bool start(ObThis* s, OB_OBJECT_BASE* object, double seconds) {
   const double milliseconds = seconds * 1000;
-  if (!(seconds > 0) || milliseconds > UINT32_MAX) return false;
+  const bool is_interval = seconds > 0 && milliseconds <= UINT32_MAX;
+  if (!is_interval) return false;
   if (!object || ob_get_field(object, ids::timing::running).u) return false;
   ob_get_timer_object_mgr().add(s, object, uint32_t(milliseconds), obTimerProc);
   if (ob_set_field(object, ids::timing::interval, node_double(seconds)) < 0) return false;

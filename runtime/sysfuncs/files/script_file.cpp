@@ -23,7 +23,7 @@ bool is_utf8(Encoding encoding) {
   return encoding == Encoding::utf8;
 }
 
-// The largest length up to `most` that fits; all smaller ones do, too.
+// The largest length up to `most` that fits. All smaller ones do, too, so half of those in question go with each step.
 template <class Fits>
 size_t longest(size_t most, Fits&& fits) {
   size_t known = 0;
@@ -56,10 +56,13 @@ std::u16string text_of_bytes(std::string_view bytes, Encoding encoding) {
   if (is_utf8(encoding)) return to_utf16(bytes);
   std::u16string text;
   if (!is_wide(encoding)) {
-    for (size_t used = 0;; bytes.remove_prefix(used + 1)) {
+    // The conversion stops at a byte that stands for no character. The sign for what can't be read takes its place.
+    for (;;) {
+      size_t used = 0;
       text += from_ansi(bytes, &used);
       if (used >= bytes.size()) return text;
       text += u'\xFFFD';
+      bytes.remove_prefix(used + 1);
     }
   }
   text.resize(bytes.size() / 2);
@@ -79,20 +82,20 @@ bool is_text(std::string_view bytes, Encoding encoding) {
 }
 
 std::string_view whole_characters(std::string_view bytes, Encoding encoding) {
-  if (is_wide(encoding)) return bytes.substr(0, bytes.size() & ~size_t(1));
+  if (is_wide(encoding)) return bytes.substr(0, bytes.size() / 2 * 2);
   size_t start = bytes.size();  // of the last character
   if (!is_utf8(encoding)) {
     from_ansi(bytes, &start);
     const bool is_cut = start > 0 && bytes.size() - start < 4;
     return is_cut ? bytes.substr(0, start) : bytes;
   }
-  while (start > 0 && bytes.size() - start < 4) {
+  while (start > 0 && bytes.size() - start < 4) {  // no character of UTF-8 has more than four bytes
     --start;
     const bool goes_on = (uint8_t(bytes[start]) & 0xC0) == 0x80;  // else the character begins here
     if (!goes_on) break;
   }
   if (!start) return bytes;
-  const uint8_t lead = uint8_t(bytes[start]);
+  const uint8_t lead = uint8_t(bytes[start]);  // tells how many bytes the character has
   size_t length = 1;
   if (lead >= 0xF0) length = 4;
   else if (lead >= 0xE0) length = 3;
@@ -187,10 +190,12 @@ int64_t ScriptFile::seek(int64_t distance, uint16_t origin) {
   if (origin == from_beginning) start = mark;
   if (origin == from_end) start = size();
   int64_t target = 0;
-  if (origin > from_end) return -1;
+  if (origin > from_end) return -1;  // no such origin
   if (__builtin_add_overflow(start, distance, &target) || target < 0) return -1;
   position = target;
-  if (distance || origin != from_current) follow_end(origin == from_end && distance == 0);  // else it only asks
+  const bool only_asks = origin == from_current && distance == 0;
+  const bool goes_to_end = origin == from_end && distance == 0;
+  if (!only_asks) follow_end(goes_to_end);
   return target - mark;
 }
 
@@ -211,8 +216,10 @@ std::string ScriptFile::peek(size_t most) const {
 
 // Some bytes from the position on: a whole unit at least, except at the end of the file.
 std::string_view ScriptFile::ahead() {
-  if (position < buffer_at_ || position >= buffer_end_ - is_wide(encoding)) {
-    buffer_.resize(alone_ ? 64 * 1024 : 1024);
+  const int64_t unit = is_wide(encoding) ? 2 : 1;
+  const bool is_in_buffer = position >= buffer_at_ && buffer_end_ - position >= unit;
+  if (!is_in_buffer) {
+    buffer_.resize(alone_ ? 64 * 1024 : 1024);  // where others write, too, the buffer serves for one line only
     buffer_at_ = position;
     buffer_end_ = position;  // in case reading fails
     buffer_end_ += int64_t(read_at(file_.get(), std::as_writable_bytes(std::span(buffer_)), uint64_t(position)));
@@ -225,8 +232,10 @@ namespace {
 // The byte or, in wide encodings, the two bytes at that place.
 char16_t unit_at(std::string_view bytes, size_t at, Encoding encoding) {
   if (!is_wide(encoding)) return uint8_t(bytes[at]);
-  const bool big = encoding == Encoding::utf16be;
-  return char16_t(uint8_t(bytes[at + big]) | uint8_t(bytes[at + !big]) << 8);
+  const uint8_t first = uint8_t(bytes[at]);
+  const uint8_t second = uint8_t(bytes[at + 1]);
+  if (encoding == Encoding::utf16be) return char16_t(first << 8 | second);
+  return char16_t(second << 8 | first);
 }
 
 // The place of the first CR or LF, or the end of the whole units.

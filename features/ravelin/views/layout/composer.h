@@ -21,7 +21,7 @@ struct Option {
 struct Piece : Role {
   Rect box;
   Look look;
-  int32_t first_height = 0;  // of the box before it grew: a single line stands in the middle of that
+  int32_t first_height = 0;  // the height that the box had before it grew, in whose middle a single line stands
   std::u16string text;
   std::shared_ptr<const draw::TextLayout> lines;  // of a text that wraps
   std::vector<Option> options;
@@ -83,10 +83,11 @@ class Composer {
   const bool right_to_left_;
 };
 
-// For who reads from the right. Numbers stay at the right of their columns, and so does what stands above them.
+// A place as it is for those who read from the right. Numbers stay at the right of their columns, and so does what
+// stands above them.
 constexpr Rect mirrored(Rect r, int32_t width) { return {width - r.right(), r.y, r.width, r.height}; }
 
-// What a check box stands for when it is on, or off.
+// The value that a field gets when its check box is put on or off.
 Value check_value(const Field&, bool on);
 bool is_checked(const Field&, const Value&);
 

@@ -30,9 +30,9 @@ std::vector<Rect> whole_parts(const Stripe& stripe) {
 int32_t cut_between_lines(const Stripe& stripe, int32_t from, int32_t limit, int32_t page) {
   const std::vector<Rect> whole = whole_parts(stripe);
   // The limit moves up to the top of whatever it would cut, until it cuts nothing.
-  int32_t before = limit + 1;
-  while (limit < before && limit > from) {
-    before = limit;
+  bool has_moved = true;
+  while (has_moved && limit > from) {
+    const int32_t before = limit;
     for (const Rect part : whole)
       if (part.y < limit && part.bottom() > limit) limit = part.y;
     for (const Piece& piece : stripe.pieces) {
@@ -41,14 +41,15 @@ int32_t cut_between_lines(const Stripe& stripe, int32_t from, int32_t limit, int
       const Crosstab::Stretch part = piece.table->whole_at(limit - top, from - top, page - room_beside_table);
       if (part.to > limit - top) limit = top + part.from;
     }
+    has_moved = limit < before;
   }
 
   const auto fits = [&](Rect part) { return part.y >= from && part.bottom() <= limit; };
   const auto has_lines = [&](const Piece& piece) {
     return piece.table && piece.box.y < limit && piece.box.bottom() > from;
   };
-  const bool any = std::ranges::any_of(whole, fits) || std::ranges::any_of(stripe.pieces, has_lines);
-  return any ? limit : from;  // an empty strip is no beginning
+  const bool shows_something = std::ranges::any_of(whole, fits) || std::ranges::any_of(stripe.pieces, has_lines);
+  return shows_something ? limit : from;  // a page shall not end with an empty strip of the band
 }
 
 // All that overlaps the first part in height, directly or by way of others.
@@ -60,9 +61,11 @@ int32_t beginning_of(const Stripe& stripe, int32_t page) {
     parts.push_back({0, piece.box.y, 0, first.to});
   }
   std::ranges::sort(parts, {}, &Rect::y);
-  int32_t end = 0;
-  for (const Rect part : parts)
-    if (!end || part.y < end) end = std::max(end, part.bottom());
+  int32_t end = 0;  // of what has been found so far; 0: nothing yet
+  for (const Rect part : parts) {
+    const bool overlaps = part.y < end;
+    if (!end || overlaps) end = std::max(end, part.bottom());
+  }
   if (!end) return stripe.height;
   return std::min(end, stripe.height);
 }
@@ -75,7 +78,7 @@ Stripe repeated_at(const Stripe& stripe, int32_t offset) {
     if (headings.to <= headings.from) continue;
     repeated.height = std::max(repeated.height, headings.to - headings.from);
     repeated.pieces.push_back(piece);
-    repeated.pieces.back().box.y = -headings.from;
+    repeated.pieces.back().box.y = -headings.from;  // so that the headings lie at the top
   }
   return repeated;
 }

@@ -5,7 +5,8 @@
 
 namespace kx::ravelin {
 
-// How the width of a layout lies on paper: scaled down a little, or on several sheets side by side.
+// How the width of a layout lies on paper: scaled down a little, or on several sheets side by side. Widths are those of
+// the layout, in pixels.
 struct Sheets {
   double scale = 1;
   int32_t repeated = 0;       // the width of the columns that every sheet shows
@@ -16,8 +17,8 @@ struct Sheets {
     const int32_t own = ends[sheet] - start(sheet);
     return sheet ? repeated + own : own;
   }
-  bool has(const Band&, size_t sheet) const;
-  Stripe part(Stripe, size_t sheet, int32_t room) const;
+  bool has(const Band&, size_t sheet) const;              // anything besides what every sheet repeats
+  Stripe part(Stripe, size_t sheet, int32_t room) const;  // what the sheet shows of a band
 };
 Sheets sheets_for(const Layout&, int32_t paper);
 
@@ -25,16 +26,16 @@ Sheets sheets_for(const Layout&, int32_t paper);
 struct Pagination {
   // Pages follow each other down through the rows, then across.
   struct Page {
-    size_t start = 0;
-    size_t sheet = 0;
+    size_t start = 0;  // which of `starts`: the rows
+    size_t sheet = 0;  // which of the sheets side by side: the columns
   };
 
   print::Paper paper;
   double left = 0;
   double top = 0;
   Sheets sheets;
-  Size room;
-  int detail_step = 0;
+  Size room;                  // within the margins
+  int detail_step = 0;        // that of a row's own band in the flow, as against those of headers and groups
   std::vector<Mark> starts;   // of the pages with the first sheet; never empty
   std::vector<Page> further;  // those with the other sheets
 
