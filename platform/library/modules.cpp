@@ -47,7 +47,8 @@ struct Name {
 Name split_name(std::u16string_view name) {
   std::string path = to_utf8(name);
   std::ranges::replace(path, '\\', '/');
-  if (path.size() > 1 && path[1] == ':') path.erase(0, 2);
+  const bool has_drive = path.size() > 1 && path[1] == ':';
+  if (has_drive) path.erase(0, 2);
   const size_t slash = path.rfind('/');
   Name result;
   result.folder = path.substr(0, slash + 1);  // nothing without a slash
@@ -60,6 +61,7 @@ Name split_name(std::u16string_view name) {
   return result;
 }
 
+// By what `provided` and `hidden` know a library.
 std::u16string key_of(std::u16string_view name) { return to_utf16(split_name(name).stem); }
 
 // A shared object, functions of the host, or both.
@@ -96,7 +98,7 @@ std::vector<std::string> file_names(const Name& name) {
   return names;
 }
 
-// A folder in the name is the only one that counts.
+// The files that the library may be in, the most likely one first. A folder in the name is the only one that counts.
 std::vector<std::string> existing_files(const Name& name, std::vector<std::string> folders) {
   std::vector<std::string> paths;
   if (!name.folder.empty()) folders = {name.folder};
@@ -110,7 +112,8 @@ std::vector<std::string> existing_files(const Name& name, std::vector<std::strin
   return paths;
 }
 
-// A file that is there but can't be loaded tells more than one that is missing.
+// Looks in these folders, then where the system looks by itself. `why` gets the reason of a file that is there but
+// can't be loaded, rather than that of one that is missing.
 void* open_library(const Name& name, const std::vector<std::string>& folders, std::string& why) {
   for (const std::string& path : existing_files(name, folders)) {
     if (void* library = ::dlopen(path.c_str(), RTLD_NOW)) return library;
@@ -146,19 +149,20 @@ std::vector<std::string> module_folders() {
 
 // The text of the first note of that owner in the `size` bytes at that place of the file; empty when there is none.
 std::string find_note(const FileDescriptor& file, uint64_t at, uint64_t size, std::string_view owner) {
-  constexpr uint32_t longest = 4096;
-  const auto whole = [](uint64_t bytes) { return (bytes + 3) & ~uint64_t(3); };  // parts of a note end at words
+  constexpr uint32_t longest = 4096;                                       // bytes of a text
+  const auto padded = [](uint64_t bytes) { return (bytes + 3) / 4 * 4; };  // each part of a note fills whole words
   const uint64_t end = at + size;
   while (at < end) {
     ElfW(Nhdr) note;
     if (!read_exactly(file, &note, sizeof note, at)) break;
-    const uint64_t name_size = whole(note.n_namesz);
-    if (note.n_namesz == owner.size() + 1 && note.n_descsz <= longest) {
+    const uint64_t name_size = padded(note.n_namesz);
+    const bool may_fit = note.n_namesz == owner.size() + 1;  // the name ends in a zero byte
+    if (may_fit && note.n_descsz <= longest) {
       std::string text(name_size + note.n_descsz, 0);
       const bool is_read = read_exactly(file, text.data(), text.size(), at + sizeof note);
       if (is_read && text.starts_with(owner)) return text.substr(name_size);
     }
-    at += sizeof note + name_size + whole(note.n_descsz);
+    at += sizeof note + name_size + padded(note.n_descsz);
   }
   return "";
 }

@@ -68,7 +68,7 @@ class Shelves {
     try {
       library = std::make_unique<Library>(native_path(path));
     } catch (const LibraryError&) {
-      // There is none yet. One that can't be read is told when it is to be written.
+      // There is no such library yet. If there is one that can't be read, the error comes when it is to be written.
     }
     return open_.emplace_back(path, std::move(library)).second.get();
   }
@@ -110,9 +110,9 @@ class Compilation {
  private:
   struct Object {
     ObjectSource source;
-    bool edited;           // its text
-    bool changed;          // what others know of it
-    std::u16string entry;  // compiled
+    bool edited;           // its text is new
+    bool changed;          // others may have to be compiled for what is new in it
+    std::u16string entry;  // of the compiled object
     std::vector<SourceBlock> blocks;
     uint16_t group = no_group;
     bool declared = false;
@@ -166,15 +166,16 @@ void Compilation::declare_ancestors_first() {
   std::span<Object> open = objects_;
   while (!open.empty()) {
     for (Object& object : open) object.declared = compile(object, CompilePass::declarations);
-    const auto left = std::stable_partition(open.begin(), open.end(), [](const Object& it) { return it.declared; });
-    if (left == open.begin()) break;
-    open = std::span(left, open.end());
+    const auto is_declared = [](const Object& object) { return object.declared; };
+    const auto first_left = std::stable_partition(open.begin(), open.end(), is_declared);
+    if (first_left == open.begin()) break;
+    open = std::span(first_left, open.end());
   }
   compiler_.free_error_list(s_);
 }
 
-// Declares the members of all objects, now that all types are known; and again while constants get their values from
-// those of other objects.
+// Declares the members of all objects, now that all types are known. A constant can have its value from one of another
+// object, which may only be declared later. So all is declared again, as long as that leaves fewer errors.
 void Compilation::declare_members() {
   size_t errors = SIZE_MAX;
   for (;;) {
@@ -321,7 +322,8 @@ void create_if_missing(const std::string& path) try {
   if (error.status != LibraryStatus::exists) throw;
 }
 
-// All libraries are written before the first one shows it. Their order keeps two compiles from waiting for each other.
+// All libraries are written before the first one shows what is new. They are opened in the order of their names, so
+// that two compiles never wait for each other.
 void Compilation::save(std::span<const ObjectSource> definitions, const FinishLibrary& finish) {
   stamp();
   std::map<std::u16string, std::unique_ptr<Library>> libraries;
@@ -419,11 +421,12 @@ bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<Li
   const auto add_users = [&](bool of_globals) {
     return add(ob_build_ordered_compile_list(s, CompileExtent::changed, changed, of_globals).entries);
   };
-  // Each round may find that more objects are concerned; then all of them are compiled once more.
+  // Each round may find that more objects are concerned. Then all are compiled once more, with whatever uses them, even
+  // without `follow`.
   for (;; follow = true) {
-    if (follow) add_users(false);
+    if (follow) add_users(/*of_globals=*/false);
     Compilation compilation(s);
-    for (const ObjectSource& source : edited) compilation.add(source, true, true);
+    for (const ObjectSource& source : edited) compilation.add(source, /*edited=*/true, /*changed=*/true);
     Shelves shelves;
     for (const LibraryObject& object : stored) {
       std::optional<std::u16string> text = shelves.text(object);
@@ -431,7 +434,7 @@ bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<Li
         hooks.compiler->error(s, compile_no_file, object.source);
         return false;
       }
-      compilation.add({object, std::move(*text)}, false, is_among(object, changed));
+      compilation.add({object, std::move(*text)}, /*edited=*/false, is_among(object, changed));
     }
     const bool compiled = compilation.run();
     const bool definitions_fit = ob_check_definitions(s, definitions, compiled);
@@ -439,7 +442,7 @@ bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<Li
     const std::vector<LibraryObject> more = compilation.with_new_constants();
     changed.insert(changed.end(), more.begin(), more.end());
     if (!more.empty()) continue;
-    if (compilation.changes_globals() && add_users(true)) continue;
+    if (compilation.changes_globals() && add_users(/*of_globals=*/true)) continue;
     if (add(objects_that_mention(s, compilation.new_names()))) continue;
     compilation.save(definitions, finish);
     return compilation.create_proxies();
@@ -465,7 +468,7 @@ bool ob_compile_sources(ObThis* s, std::span<const ObjectSource> sources, std::u
     else edited.push_back(source);
   }
   choose_application(s, given);
-  return compile_all(s, edited, {}, true, definitions, only, finish);
+  return compile_all(s, edited, /*stored=*/{}, /*follow=*/true, definitions, only, finish);
 }
 
 bool ob_compile_lib_entries(ObThis* s, std::span<const LibraryObject> objects) {
@@ -484,7 +487,7 @@ bool ob_compile_lib_entries(ObThis* s, std::span<const LibraryObject> objects) {
     if (text) definitions.push_back({object, std::move(*text)});
     else scripts.push_back(object);
   }
-  return compile_all(s, {}, std::move(scripts), false, definitions);
+  return compile_all(s, /*edited=*/{}, std::move(scripts), /*follow=*/false, definitions);
 }
 
 }  // namespace kx

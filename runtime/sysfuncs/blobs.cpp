@@ -12,7 +12,7 @@ std::span<const uint8_t> as_bytes(std::string_view chars) {
   return {reinterpret_cast<const uint8_t*>(chars.data()), chars.size()};
 }
 
-// A text that has no form in the encoding becomes a single 0.
+// A text that can't be written in the encoding becomes a single zero byte.
 int32_t answer_encoded(ObThis* s, Arguments& arguments, std::u16string_view text, uint16_t encoding) {
   if (arguments.null) return arguments.answer_null(type_blob);
   const std::string bytes = encode(text, Encoding(encoding)).value_or(std::string(1, '\0'));
@@ -35,7 +35,7 @@ std::string bytes_of_value(const T& value) {
   return std::string(reinterpret_cast<const char*>(&value), sizeof value);
 }
 
-// What BlobEdit writes; nothing for types without such a form.
+// The bytes that BlobEdit writes for a value; nothing for types that can't be written.
 std::optional<std::string> written_form(const OBDATA& value, uint16_t encoding) {
   if (value.is_array()) return {};
   switch (value.type) {
@@ -58,7 +58,7 @@ std::optional<std::string> written_form(const OBDATA& value, uint16_t encoding) 
     case type_string: {
       std::optional<std::string> text = encode(text_of(value), Encoding(encoding));
       const bool wide = encoding == uint16_t(Encoding::utf16le) || encoding == uint16_t(Encoding::utf16be);
-      if (text) text->append(wide ? 2 : 1, '\0');
+      if (text) text->append(wide ? 2 : 1, '\0');  // the end of the text is written, too
       return text;
     }
     default: return {};
@@ -67,15 +67,17 @@ std::optional<std::string> written_form(const OBDATA& value, uint16_t encoding) 
 
 bool is_blob(const OBDATA& value) { return value.type == type_blob && !value.is_array() && !value.is_null(); }
 
-// Writes into the blob itself when nobody else has it, else into a copy.
+// Writes into the blob itself when nobody else has it and nobody must be told of the change; else into a copy, which is
+// then assigned.
 int32_t overwrite(ObThis* s, RefPackage* ref, OBDATA& place, size_t at, std::string_view bytes) {
+  const size_t first = sizeof(uint32_t) + at;  // a blob begins with its length
   const auto* header = reinterpret_cast<const PoolHeader*>(place.blob) - 1;
   if (owns_payload(place) && !header->shared() && !ref->notify) {
-    std::memcpy(place.blob + sizeof(uint32_t) + at, bytes.data(), bytes.size());
+    std::memcpy(place.blob + first, bytes.data(), bytes.size());
     return 1;
   }
   uint8_t* copy = ob_dup_blob(s, bytes_of(place));
-  std::memcpy(copy + sizeof(uint32_t) + at, bytes.data(), bytes.size());
+  std::memcpy(copy + first, bytes.data(), bytes.size());
   return ot_assign_ref_any(s, ref, node_blob(copy));
 }
 
@@ -97,7 +99,7 @@ int32_t fnFromUTF8(ObThis* s, uint32_t) { return answer_decoded(s, Encoding::utf
 
 // ---- Parts of blobs, counted from 1
 
-// (blob, start [, length])
+// (blob, start [, length]). A start of 0 is taken for 1; what lies beyond the blob's end isn't answered.
 int32_t fnBlobMid(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::span<const uint8_t> bytes = arguments.blob();
@@ -143,7 +145,7 @@ int32_t fnLonglong2(ObThis* s, uint32_t) {
 
 namespace {
 
-// 0 for what is no number.
+// The value as a decimal: of a blob, the bytes of one. 0 for what is no number.
 Decimal to_decimal(const OBDATA& value) {
   if (value.is_array()) return {};
   if (value.type == type_string) return decimal_or_zero(text_of(value));

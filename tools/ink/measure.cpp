@@ -38,12 +38,14 @@ constexpr std::string_view numbers[] = {"0171 496 0825", "20461", "1,385.70", "2
                                         "5907",          "-12.5", "60 34 18", "9,99"};
 constexpr std::string_view digits = "0123456789";
 
-// Characters to change, add or take away.
+// How many characters have to be changed, added or taken away to make the wanted text of what was found. For each part
+// of the wanted text, from its begin, the row has the number for every part of the found one; each row is made from the
+// last.
 int faults(std::string_view wanted, std::string_view found) {
   std::vector<int> row(found.size() + 1);
   std::iota(row.begin(), row.end(), 0);
   for (const char c : wanted) {
-    int corner = row[0];
+    int corner = row[0];  // what the last row had one place further left
     ++row[0];
     for (size_t k = 1; k < row.size(); k++) {
       const int cost = std::min({row[k] + 1, row[k - 1] + 1, corner + (c != found[k - 1])});
@@ -65,9 +67,11 @@ struct Share {
 };
 
 struct Figures {
-  Share kinds[5], narrowed;  // right characters, alone: by their kind; digits where only digits may come
-  Share wrong, numbers, narrowed_numbers, whole;
-  double seconds = 0;
+  // Characters that were written alone and read rightly: by their kind_number, and digits where only digits may come.
+  Share kinds[5], narrowed;
+  Share wrong, numbers, narrowed_numbers;  // wrong characters in lines, in numbers, and where only numbers may come
+  Share whole;                             // lines without a fault
+  double seconds = 0;                      // for reading all lines
 };
 
 // Writes lines with a font's letters, as somebody's hand would.
@@ -77,8 +81,9 @@ class Writer {
 
   const std::vector<Glyph>& glyphs() const { return glyphs_; }
 
+  // Letters stand unevenly, and the line rises or falls. What the font doesn't have becomes a blank.
   Strokes write(std::string_view text, std::mt19937& random) const {
-    constexpr float size = 20;
+    constexpr float size = 20;  // the height of an x, which is 1 in the outlines
     std::normal_distribution<float> normal;
     const Hand hand(random, 0.7f);
     const float fall = normal(random) * 0.02f;
@@ -115,7 +120,8 @@ void read_characters(Figures& figures, const Model& model, const Writer& writer,
         return read_character(model, ink, allowed, 1).front().text[0] == glyph.character;
       };
       figures.kinds[kind].add(right(Allowed().set()), 1);
-      if (kind == 3) figures.narrowed.add(right(allow(digits)), 1);
+      const bool is_digit = kind == 3;
+      if (is_digit) figures.narrowed.add(right(allow(digits)), 1);
     }
   }
 }
@@ -134,7 +140,7 @@ void read_lines(Figures& figures, const Model& model, const Writer& writer, std:
       if (std::getenv("SHOW") && round == 0) std::printf("    %-45s %s\n", std::string(text).c_str(), found.c_str());
     }
   }
-  const Expected narrow{allow("0123456789-.,"), true, {}};
+  const Expected narrow{.characters = allow("0123456789-.,"), .blanks = true, .fits = {}};
   for (const std::string_view text : numbers) {
     for (int round = 0; round < 4; round++) {
       const Strokes ink = writer.write(text, random);
@@ -152,7 +158,7 @@ int run(int count, char** words) {
   std::ifstream in(words[1], std::ios::binary);
   const std::string bytes{std::istreambuf_iterator<char>(in), {}};
   const Model model = Model::parse(std::as_bytes(std::span(bytes)));
-  std::mt19937 random(7);
+  std::mt19937 random(7);  // always the same hands, so that models can be compared
   Figures figures;
   for (int i = 2; i < count; i++) {
     const Writer writer(words[i]);

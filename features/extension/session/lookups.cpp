@@ -66,7 +66,8 @@ class TypeList {
       argument.group = type.group->id;
     }
     argument.is_array = take(u'[');
-    if (!argument.is_array || take(u']')) return true;
+    if (!argument.is_array) return true;
+    if (take(u']')) return true;  // without bounds
     std::vector<ArrayBound>& bounds = bounds_.emplace_back();
     do {
       if (!read_dimension(bounds.emplace_back())) return false;
@@ -75,13 +76,17 @@ class TypeList {
     return take(u']');
   }
 
-  // "5" is from 1 to 5.
+  // "2 to 5", or "5", which is from 1 to 5.
   bool read_dimension(ArrayBound& bound) {
-    bound.lower = 1;
-    if (!read_number(bound.upper)) return false;
+    int32_t first = 0;
+    if (!read_number(first)) return false;
     const std::u16string_view next = take_word();
-    if (next.empty()) return true;
-    bound.lower = bound.upper;
+    if (next.empty()) {
+      bound.lower = 1;
+      bound.upper = first;
+      return true;
+    }
+    bound.lower = first;
     return next == u"to" && read_number(bound.upper);
   }
 
@@ -91,6 +96,7 @@ class TypeList {
   std::deque<std::vector<ArrayBound>> bounds_;  // to which the arguments refer
 };
 
+// No class when there is no enumeration of that name.
 OB_CLASS_HNDL find_enumeration(Context& context, std::u16string_view name) {
   const ClassPlace none;
   if (name.empty()) return none.handle();
@@ -128,14 +134,15 @@ KXId find_method_by_types(Context& context, KXClass* handle, std::u16string_view
   return ob_type_proto_search(context.s, type, to_lower(name), event, MemberAccess::open, *arguments, match).slot;
 }
 
-// Finds also an event that has no script in this class: a descendant may have one.
+// The event that the system's event runs. Also one without a script in this class is found: a descendant may have one.
 KXId find_event(Context& context, KXClass* handle, std::u16string_view system_event) {
   const ClassPlace type = context.type(handle);
   const uint16_t id = FN_SysEvtSrch(system_event);
   if (!type || id == no_system_event) return KX_NO_ID;
   const uint16_t scripted = ob_get_event_id_from_token(*type.entry, id);
   if (scripted != KX_NO_ID) return scripted;
-  for (const PrototypePlace& event : ob_get_type_proto_names(context.s, type, RoutineFilter::events, true))
+  for (const PrototypePlace& event :
+       ob_get_type_proto_names(context.s, type, RoutineFilter::events, /*ancestors=*/true))
     if (event.prototype->event_id == id) return event.prototype->slot;
   return KX_NO_ID;
 }

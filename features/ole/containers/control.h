@@ -25,7 +25,7 @@ class Component;
 class ControlSite {
  public:
   virtual ObThis* session() const = 0;
-  virtual ui::Widget& shown_on() const = 0;    // shows the component; it may have ended
+  virtual ui::Widget& shown_on() const = 0;    // the widget that shows the component; it may have ended
   virtual OB_OBJECT_BASE* script() const = 0;  // whose events run; null: nobody hears of them
   // Runs an event, as far as events may run. Negative: the script refuses.
   virtual int32_t notify(SystemEvent) = 0;
@@ -43,7 +43,7 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
  public:
   explicit KXOLEIP(ControlSite& site) : site_(&site) {}
   ~KXOLEIP();
-  void site_ends();  // the component goes. Everything can still be called
+  void site_ends();  // the component goes. All functions can still be called
 
   ControlSite* site() const { return site_; }                                 // null once that has ended
   const std::shared_ptr<Component>& component() const { return component_; }  // null: the control is empty
@@ -64,14 +64,15 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   int16_t LinkTo(const std::u16string& file, const std::u16string& item);
   int16_t Open(const std::u16string& file);
   int16_t Open(const std::shared_ptr<KXROISTORAGE>&, const std::u16string& member);
-  int16_t Save();  // where it was opened or saved as; without such a place it stays in memory
+  int16_t Save();  // to where the component was opened or saved last; if that is nowhere, it stays in memory
   int16_t SaveAs(const std::u16string& file);
   int16_t SaveAs(const std::shared_ptr<KXROISTORAGE>&, const std::u16string& member);
 
   // ---- The form in which `objectdata` and windows in libraries have it: a 32-bit size and a compound file
 
-  std::vector<uint8_t> GetBinary();               // empty for an empty control, and after a failure
-  bool SetBinary(std::span<const uint8_t>);       // nothing clears the control. False: refused, and nothing has changed
+  std::vector<uint8_t> GetBinary();  // empty for an empty control, and after a failure
+  // Without bytes, the control is cleared. False: refused, and the control has what it had.
+  bool SetBinary(std::span<const uint8_t>);
   std::shared_ptr<com::Element> SaveToStorage();  // a tree of its own; null after a failure
 
   // ---- What is shown, and how. The numbers are those of the enumerations omdisplaytype, omcontentsallowed,
@@ -91,7 +92,7 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   void DoVerb(int32_t verb);  // for the window's own purposes: nobody hears of a failure
   HRESULT ShowPropertyFrame();
   void UpdateDispatcher();                            // the script's way to the component
-  std::u16string UserClassName(uint32_t form) const;  // a USERCLASSTYPE_
+  std::u16string UserClassName(uint32_t form) const;  // `form` is a USERCLASSTYPE_
   std::u16string DocFileName() const;
   Ref<IStream> view_state();  // of a document that fills the control; null when it has none
 
@@ -108,8 +109,8 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   void settle(Home);
   bool is_at_home_in(const std::u16string& file) const;
   bool put_into(com::Element& storage, const std::u16string& member);
-  void take_with_it(const com::Element& tree);  // what we have saved beside the component
-  RECT area() const;
+  void take_with_it(const com::Element& tree);  // reads what SaveToStorage has put beside the component
+  RECT area() const;                            // all of the widget that shows the component
 
   ControlSite* site_;
   std::shared_ptr<Component> component_;

@@ -17,7 +17,7 @@ class Completion {
   void run();
 
  private:
-  void add_name(const Block&, int field);
+  void add_name(const Block&, int field);  // the number of its field, from 1; 0: it has none
   void add_column(const Block&);
   void add_arguments();
   void add_elements(const Block&);
@@ -113,6 +113,7 @@ void Completion::run() {
 
 // ---- Collecting
 
+// Expressions find a block by its name, so each name stands for one block only.
 void Completion::add_name(const Block& block, int field) {
   if (block.name().empty()) return;
   bool is_free = !same_name(block.name(), u"ravelin");  // which stands for the definition in paths
@@ -185,7 +186,8 @@ void Completion::compile_formula(int index, size_t at) {
   Field& field = d_.fields_[size_t(index)];
   if (field.formula) return;
   if (std::ranges::count(open_formulas_, index)) mistake(at, u"the formula '%s' needs itself", field.name);
-  if (open_formulas_.size() > 30) mistake(at, u"too many formulas wait for later ones");
+  constexpr size_t most_waiting = 30;
+  if (open_formulas_.size() > most_waiting) mistake(at, u"too many formulas wait for later ones");
   auto* value = const_cast<Setting*>(field.block->find(u"value"));  // the definition is still in the making
   if (!value) mistake(field.block->at, u"a formula needs a value");
   open_formulas_.push_back(index);
@@ -199,7 +201,7 @@ void Completion::compile_formula(int index, size_t at) {
 void Completion::finish_field(Field& field) {
   std::u16string format = d_.effective_text(*field.block, u"format");
   const bool has_mask = field.block->kind == Kind::column && field.block->choice<Editor>(u"editor") == Editor::mask;
-  if (has_mask) {
+  if (has_mask) {  // without a format, numbers and dates are shown as they are typed
     field.mask = EditMask::compile(mask_type(field.type), field.block->text(u"mask"));
     if (field.mask && format.empty() && field.type != type_string) format = field.block->text(u"mask");
   }
@@ -254,18 +256,19 @@ void Completion::check_formula_type(const Block& block, const Setting& setting) 
   require(formula, wanted, setting.at);
 }
 
-// What one attribute asks of others.
+// What an attribute asks of the others in its block.
 void Completion::check(const Block& block) {
   const auto needs = [&](Text path) {
     if (block.text(path).empty()) mistake(block.at, u"this %s needs %s", word_of(block.kind), path);
   };
+  // An element stands under a column, or under a formula that stands under nothing itself.
   const Setting* const under = block.find(u"under");
   if (under && !under->text.empty()) {
     const int number = d_.field_number(under->text);
     const Block* const above = d_.named(under->text);
-    const bool free_formula = above && above->kind == Kind::formula && above->text(u"under").empty();
+    const bool is_free_formula = above && above->kind == Kind::formula && above->text(u"under").empty();
     const bool is_column = number && number <= d_.column_count_;
-    if (!is_column && !free_formula) mistake(under->at, u"there is no column '%s'", under->text);
+    if (!is_column && !is_free_formula) mistake(under->at, u"there is no column '%s'", under->text);
   }
   if (block.kind == Kind::group) needs(u"on");
   if (block.kind == Kind::graph || block.kind == Kind::crosstab) needs(u"values.from");

@@ -37,7 +37,7 @@ bool keeps(const db::Column& column, const Field& field, const Value& value) {
   auto* const moment = std::get_if<DateTime>(&stored);
   if (moment && moment->has_time()) {
     // Of the six places of a second the column keeps `scale`.
-    uint32_t unit = 1;
+    uint32_t unit = 1;  // microseconds in the last place that is kept
     for (int places = std::max(column.scale, 0); places < 6; ++places) unit *= 10;
     moment->microseconds -= moment->microseconds % unit;
   }
@@ -53,13 +53,14 @@ struct FilledItem {
   bool is_changed;
   Kept before;
   Kept now;
-  std::optional<uint64_t> author;  // before, in an exchange
+  std::optional<uint64_t> author;  // that rows.exchange had for the item before; nothing: it had none
 };
 
 // The transaction was rolled back, and somebody else may get the keys that its new rows had. What a script has set
 // since then stays. So do new rows that a script has reset, which count as written.
 void take_back(Rows& rows, uint64_t owner, std::span<const FilledItem> items) {
   if (rows.exchange.sender != owner) return;  // other rows have these ids now
+  // Backwards, since an item that was filled twice must get its first value back.
   for (size_t i = items.size(); i-- > 0;) {
     const auto& [slot, column, row_id, row_is_new, is_changed, before, now, author] = items[i];
     const bool is_same_row = rows.id(slot) == row_id && is_new(rows.status(slot)) == row_is_new;
@@ -161,14 +162,15 @@ std::optional<std::vector<Kept>> RowOperation::fetch_one(std::span<const int> co
   }
   result->bind(types);
 
-  // A second row, or an outcome that is no end, speaks against the first one.
+  // The first row is the answer only if the rows end behind it.
   db::Outcome outcome = result->fetch();
   if (outcome.ok()) {
     row.assign(result->row().begin(), result->row().end());
     outcome = result->fetch();
   }
   result = nullptr;
-  if (outcome.status > 0) return row;
+  const bool rows_end = outcome.status > 0;
+  if (rows_end) return row;
   if (outcome.ok()) ambiguous();
   else report(outcome);
   return std::nullopt;
@@ -298,7 +300,7 @@ bool Update::write(const Step& step) {
   return step.kind == StatementKind::insert ? insert(slot) : change(slot, step.kind);
 }
 
-// Only now, when nothing can fail any more, do the rows learn of it.
+// Hands to the rows what was read back. That happens only now, when nothing can fail any more.
 void Update::finish(bool reset) {
   rows_->journal = nullptr;
   std::u16string unused;
@@ -363,15 +365,15 @@ bool Update::insert(RowSlot slot) {
   for (int index = 0; index < count_; ++index) {
     const Field& field = column(index);
     const bool null = is_null(rows_->get(slot, index));
-    const bool expected = field.automatic || (field.key && names_.returning);
-    if (expected && null) read.push_back(index);
+    const bool can_be_given = field.automatic || (field.key && names_.returning);  // by the database
+    if (can_be_given && null) read.push_back(index);
     else if (field.written && (!null || rows_->changed(slot, index))) given.push_back(index);
     else if (field.written) left_out.push_back(index);
     if (!field.written || !rounds(slot, index)) continue;
     if (field.key && names_.returning) read.push_back(index);  // nothing else finds a rounded key
     else rounded.push_back(index);
   }
-  // Servers disagree on how to say "nothing", so at least one column is named.
+  // Servers disagree on how an INSERT without columns is written, so at least one is named.
   const auto is_plain = [](const Field& field) { return field.written && !field.automatic; };
   const auto plain = std::ranges::find_if(columns_, is_plain);
   if (given.empty() && plain != columns_.end()) given.push_back(int(plain - columns_.begin()));
@@ -422,7 +424,7 @@ void Update::expect_changes(RowSlot slot, std::vector<int> columns) {
     for (size_t i = read_back_.size(); i > 0 && read_back_[i - 1].slot == slot; --i) {
       if (read_back_[i - 1].column == index) value = read_back_[i - 1].value;
     }
-    if (is_null(value)) return;
+    if (is_null(value)) return;  // without its key, the row can't be found again
     key.push_back({index, value});
   }
   if (!key.empty() && !columns.empty()) written_.push_back({slot, std::move(key), std::move(columns)});
@@ -572,6 +574,7 @@ bool Store::update(bool accept, bool reset) {
     // The scripts that check the text may end the connection or the definition.
     if (!accept_text() || !may_write(*this)) return false;
   }
+  // The update is over before the event runs, whose script may begin another one.
   std::vector<OBDATA> counts;
   {
     Update update(*this);

@@ -33,7 +33,9 @@ bool needs_own_value(const OBDATA& field) {
   return is_structure || (field.type == type_blob && field.style() == style_long);
 }
 
+// Whether the value always lies in the field itself, as a number does.
 bool owns_nothing_ever(const OBDATA& field) { return !ot_type_loc(field) && field.type != type_any; }
+// Whether the value is at most one piece of memory, as a text is.
 bool never_has_parts(const OBDATA& field) {
   return owns_nothing_ever(field) || (!field.is_array() && held_by_pointer(field.type));
 }
@@ -46,7 +48,7 @@ bool has_script(const OB_CLASS_ENTRY& entry, uint16_t slot) {
 bool is_silent(const SessionClass& type) {
   const OB_CLASS_ENTRY& entry = *type.shared->entry;
   for (const OB_RUNTIME_CLASS* c = type.shared; c; c = c->parent)
-    if (c->id == ids::type::dragobject) return false;  // a control may be given a parent later
+    if (c->id == ids::type::dragobject) return false;  // a control, which may be given a parent later
   if (type.menu || entry.header.enclosing != no_class) return false;
   return !has_script(entry, ids::fluxobject::event::create) && !has_script(entry, ids::fluxobject::event::destroy);
 }
@@ -115,6 +117,7 @@ void add_slab(ObThis* s, SessionClass& type) {
   const uint32_t count = slab_instances(type.slabs.size());
   std::byte* slab = type.slabs.emplace_back(new std::byte[size * count]).get();
   take_pages(slab, size * count);
+  // From the last to the first, so that the list of free ones begins with the first.
   for (uint32_t i = count; i-- > 0;) {
     auto* o = new (slab + i * size) OB_OBJECT_LOCAL(s);
     o->type = &type;
@@ -129,6 +132,7 @@ bool ob_instance_exists(const ObThis* s, const OB_OBJECT_BASE* object) {
   const uintptr_t address = reinterpret_cast<uintptr_t>(object);
   const auto is_in = [&](const SessionClass& type) {
     for (size_t slab = 0; slab < type.slabs.size(); ++slab) {
+      // An address in front of the slab gives a huge offset, which is beyond the end, too.
       const uintptr_t offset = address - reinterpret_cast<uintptr_t>(type.slabs[slab].get());
       if (offset < slab_instances(slab) * size_t(type.instance_size))
         return offset % type.instance_size == 0 && object->live;
@@ -177,7 +181,8 @@ static SessionClass* find_class_to_create(ObThis* s, OB_OBJECT_BASE* near, std::
   return ob_session_class(s, place.group, place.id());
 }
 
-// While groups are being written, any name may come to mean something else.
+// CREATE USING: the class is known only by its name. What the name has led to is remembered, but not while groups are
+// being written, when any name may come to mean something else.
 OB_OBJECT_BASE* ob_create_object_using(ObThis* s, OB_OBJECT_BASE* near, std::u16string_view class_name) {
   const SessionClass* from = near ? near->type : nullptr;
   const bool lasting = from != &foreign_class && s->liblist && s->liblist->making.empty();
@@ -189,7 +194,7 @@ OB_OBJECT_BASE* ob_create_object_using(ObThis* s, OB_OBJECT_BASE* near, std::u16
   const std::u16string name(class_name);  // loading a class can run scripts, which change what has the text
   SessionClass* const type = find_class_to_create(s, near, name);
   if (!type) return nullptr;
-  known.resize(named_classes);
+  known.resize(named_classes);  // all may have been forgotten meanwhile
   if (lasting) known[place] = {from, name, type};
   return ob_create_object(s, *type);
 }
@@ -270,7 +275,7 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
   const SessionClass& type = *o->type;
   if (!parent && type.shared->entry->header.enclosing != no_class) parent = ob_current_instance(s);
   set_parent(o, parent);
-  o->no_destructor = true;
+  o->no_destructor = true;  // as long as fields may be missing
   if (!init_fields(s, o)) {
     o->destroy(true);
     return false;
@@ -418,14 +423,15 @@ int32_t OB_OBJECT_LOCAL::destroy(bool) {
   return status;
 }
 
-// Destructors may make new objects, but not for ever.
+// Destructors may make new objects, so it takes several rounds. From the fourth on, no destructor runs any more.
 void ob_destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
   constexpr int patience = 3;
   if (group >= s->group_table.size()) return;
   const bool collecting = std::exchange(s->objects.gc_running, true);  // or the group might go with its last object
   std::vector<OB_OBJECT_LOCAL*> all;
   bool is_short = false;  // then some are left for another time, when these have made room
-  for (int round = 0; round == 0 || !all.empty(); round += !is_short) {
+  int round = 0;
+  while (round == 0 || !all.empty()) {
     all.clear();
     is_short = false;
     for (const auto& type : s->group_table[group].classes)
@@ -437,6 +443,7 @@ void ob_destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
       }
       o->destroy(true);
     }
+    if (!is_short) ++round;  // only a round for all objects counts
   }
   s->objects.gc_running = collecting;
   ob_discard_proxies(s, group);
