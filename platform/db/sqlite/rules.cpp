@@ -93,7 +93,9 @@ const std::vector<TypeEntry>& types() { return sqlite_types; }
 Type type_of_declaration(std::u16string_view declared) {
   const std::u16string name = to_lower(declared.substr(0, declared.find(u'(')));
   for (const TypeEntry& entry : sqlite_types) {
-    if (entry.name == name) return entry.type;
+    if (entry.name != name) continue;
+    // Here a "real" has eight bytes, and other programs use all of them.
+    return entry.type == Type::real32 ? Type::real64 : entry.type;
   }
   for (const auto& [part, type] : synonyms) {
     if (name.find(part) != name.npos) return type;
