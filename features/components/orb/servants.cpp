@@ -111,8 +111,8 @@ PortableServer::POA_ptr adapter() {
 constexpr std::string_view secret_mark = "kx-secret-";
 constexpr size_t secret_size = secret_mark.size() + 32;
 
-std::mutex secrets_mutex;  // guards the next one
-std::set<std::string, std::less<>> secrets;
+std::mutex secrets_mutex;  // guards the next one, which the port may still ask while the process ends
+std::set<std::string, std::less<>>& secrets = *new std::set<std::string, std::less<>>;
 
 // The key is remembered, so that the port can tell who knows it.
 std::string new_secret() {
