@@ -133,8 +133,8 @@ void Decoder::subscript(const uint16_t* op) {
   const bool reads = reads_item(next);
   const bool stores = next && next[0] == SM_INDEX_LV;
   if (next && !hooked_ && refer_to_item(next)) return;
-  if (hooked_ || top(1).owns) return general(op);
-  if (!reads && !stores) return general(op);
+  if (hooked_ || (!reads && !stores)) return general(op);
+  if (top(1).owns) return general(op);
   use_item(next, reads);
 }
 
