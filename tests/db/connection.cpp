@@ -304,8 +304,8 @@ TEST_P(Database, MakesTables) {
   for (size_t i = 0; i < made.size(); i++) {
     SCOPED_TRACE(narrow(made[i].name));
     EXPECT_EQ(found[i].name, made[i].name);
-    const bool is_longer =
-        GetParam().starts_with("sqlite") && made[i].type == Type::real32;  // there a `real` has eight bytes
+    const bool has_long_reals = std::string_view(GetParam()).starts_with("sqlite");
+    const bool is_longer = has_long_reals && made[i].type == Type::real32;
     EXPECT_EQ(found[i].type, is_longer ? Type::real64 : made[i].type);
     EXPECT_EQ(found[i].nullable, made[i].nullable);
     EXPECT_TRUE(made[i].type != Type::decimal || (found[i].length == 9 && found[i].scale == 2));
