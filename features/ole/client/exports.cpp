@@ -48,7 +48,7 @@ std::shared_ptr<Connection> find(const KXDispatcher* handle) {
 
 KXDispatcher* KXROI_DispatcherCreate(KXOleSession* s) {
   if (!is_usable(s)) return nullptr;
-  return connections().add(std::make_shared<Connection>(s));
+  return connections().add(std::shared_ptr<Connection>(new Connection{s}));
 }
 void KXROI_DispatcherDestroy(KXDispatcher* handle) { connections().end(handle); }
 

@@ -72,7 +72,8 @@ void Rows::note_search(KeyColumns columns, int32_t looked_at) {
   if (!known) {
     constexpr size_t most = 16;  // each costs time when an item changes; those in use come back
     if (searched_.size() == most) searched_.clear();
-    known = &searched_.emplace_back(columns, KeyIndex(buffers_[size_t(Buffer::primary)]));
+    searched_.push_back({columns, KeyIndex(buffers_[size_t(Buffer::primary)])});
+    known = &searched_.back();
   }
   known->looked_at += looked_at;
 }

@@ -304,8 +304,10 @@ bool Update::write(const Step& step) {
 void Update::finish(bool reset) {
   rows_->journal = nullptr;
   std::u16string unused;
-  for (const auto& [slot, index, kept] : read_back_) {
-    Value value = kept;
+  for (const ReadBack& item : read_back_) {
+    const RowSlot slot = item.slot;
+    const int index = item.column;
+    Value value = item.value;
     fit(value, column(index), unused);
     const auto is_of_item = [&](const Rows::Edit& edit) { return edit.slot == slot && edit.column == index; };
     const auto edit = std::ranges::find_if(edits_, is_of_item);

@@ -83,9 +83,10 @@ std::vector<Telling> all_to_tell(Store& store, uint64_t arrived) {
 void write_names(BlobWriter& out, const Exchange& exchange, int32_t id) {
   const auto [first, last] = exchange.names.equal_range(id);
   out.number(uint64_t(std::distance(first, last)), 4);
-  for (const auto& [ours, name] : std::ranges::subrange(first, last)) {
-    out.number(name.first, 8);
-    out.number(uint64_t(name.second), 4);
+  for (auto name = first; name != last; ++name) {
+    const auto& [store, row] = name->second;
+    out.number(store, 8);
+    out.number(uint64_t(row), 4);
   }
 }
 
