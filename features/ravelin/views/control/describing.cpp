@@ -74,7 +74,7 @@ void Viewer::describe(ui::Accessible& self) const {
   std::vector<ui::Accessible> lines;
   const std::vector<int> columns = columns_of(*scene_.layout);
   std::set<int32_t> numbered;  // a divided grid shows its rows twice, and a reader wants each only once
-  if (!scene_.layout->form) self.count = store_->row_count();
+  if (!scene_.layout->form && store_) self.count = store_->row_count();
   int part = 0;
   // Rows and radio buttons aren't pieces. They get numbers from the other end, since a reader takes two parts with the
   // same number for one.
