@@ -146,8 +146,7 @@ std::u16string face_for(const draw::Font& font, uint16_t family) {
 
 // Texts and positions can stand in the same place, and only their types tell them apart.
 bool is_text_argument(ObThis* s, uint32_t index) {
-  const ArgumentList& list = s->call.arguments;
-  const auto* node = reinterpret_cast<const OBDATA*>(reinterpret_cast<const char*>(list.nodes) + index * list.stride);
+  const OBDATA* node = &s->call.arguments[index];
   if (node->is_reference()) node = ot_ref_place(s, *node->ref);
   if (!node) return false;
   return node->type == type_string || node->type == type_character;

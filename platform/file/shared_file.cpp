@@ -12,6 +12,7 @@
 
 #include "platform/file/paths.h"
 #include "platform/file/program.h"
+#include "platform/file/safe_update.h"
 #include "platform/file/shortage.h"
 #include "platform/text/text.h"
 

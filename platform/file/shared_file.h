@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 
 namespace kx {
 

@@ -9,6 +9,7 @@
 #include <system_error>
 
 #include "platform/file/program.h"
+#include "platform/file/safe_update.h"
 #include "platform/file/shortage.h"
 
 namespace kx {

@@ -13,6 +13,7 @@
 #include <filesystem>
 #include <system_error>
 
+#include "platform/file/safe_update.h"
 #include "platform/file/shortage.h"
 #include "platform/settings/settings.h"
 

@@ -11,7 +11,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 #include "platform/text/text.h"
 
 namespace kx {

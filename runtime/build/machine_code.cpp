@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "platform/file/safe_update.h"
 #include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"

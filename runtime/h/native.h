@@ -56,9 +56,13 @@ using QuickNative = bool (*)(QuickCall);
 // native, also from within another, sets a list of its own and restores the old one afterwards.
 struct ArgumentList {
   OBDATA* nodes = nullptr;
-  uint32_t stride = sizeof(OBDATA);  // 32 when they are slots
+  uint32_t stride = sizeof(OBDATA);  // bytes from one to the next: 32 when they are slots
   uint32_t count = 0;
   uint32_t next = 0;  // arg_index
+
+  OBDATA& operator[](uint32_t index) const {
+    return *reinterpret_cast<OBDATA*>(reinterpret_cast<char*>(nodes) + size_t(index) * stride);
+  }
 };
 
 // Every getter moves on to the next argument, says whether it was null, and gives null when there is none left.

@@ -113,9 +113,7 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
   // What goes in, and what may come back.
   Call call;
   for (uint32_t i = 0; i < list.count; ++i) {
-    const auto* argument = reinterpret_cast<const std::byte*>(list.nodes) + i * list.stride;
-    if (!add_argument(s, call, *reinterpret_cast<const OBDATA*>(argument), connection.capabilities(), name))
-      return false;
+    if (!add_argument(s, call, list[i], connection.capabilities(), name)) return false;
   }
   const uint16_t type = prototype.return_type;
   if (type != type_void && !can_pass(type)) {

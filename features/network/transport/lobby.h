@@ -4,7 +4,7 @@
 #include <chrono>
 #include <list>
 
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 
 namespace kx {
 

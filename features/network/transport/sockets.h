@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "include/kx/transport.h"
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 
 namespace kx {
 

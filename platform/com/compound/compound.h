@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/file/descriptor.h"
 #include "platform/file/shared_file.h"
 
 namespace kx::com {

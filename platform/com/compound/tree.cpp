@@ -9,6 +9,7 @@
 
 #include "platform/com/compound/compound.h"
 #include "platform/file/in_place.h"
+#include "platform/file/safe_update.h"
 #include "platform/text/text.h"
 
 namespace kx::com {

@@ -587,11 +587,10 @@ bool ot_run_dllfunccall(ObThis* s, OB_GROUP_DATA& group, uint16_t, const OB_PROT
   if (!function) return false;
   ForeignCall call(s, name, wants_ansi(alias));
   for (uint32_t i = 0; i < list.count; ++i) {
-    const auto* const argument = reinterpret_cast<const std::byte*>(list.nodes) + i * list.stride;
     Parameter declared;
     if (int(i) < prototype.parameter_count()) declared = get_parameter(group, prototype, int(i));
     const bool known = declared.type && declared.mode() != Parameter::open_list;
-    if (!call.add(*reinterpret_cast<const OBDATA*>(argument), known ? &declared : nullptr)) return false;
+    if (!call.add(list[i], known ? &declared : nullptr)) return false;
   }
   return call.run(function, prototype.return_type, result);
 }

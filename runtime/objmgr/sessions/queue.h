@@ -6,7 +6,7 @@
 #include <mutex>
 #include <vector>
 
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 #include "platform/thread/thread.h"
 #include "runtime/h/request.h"
 #include "runtime/h/session.h"

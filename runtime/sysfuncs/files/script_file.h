@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/file/safe_update.h"
+#include "platform/file/descriptor.h"
 #include "platform/text/text.h"
 
 namespace kx {
