@@ -259,8 +259,7 @@ int32_t DKX_MARSHALING::failed(ObThis* s, const SmiError& error, OBDATA& result)
   bool retry = false;
   const uint32_t code = user->handleError(s, error, retry, &result, /*raise=*/true);
   if (retry) return queue_retry;
-  const bool has_failed = int32_t(code) < 0;  // the codes of failures have the highest bit
-  if (has_failed) return call_failed;
+  if (is_smi_failure(code)) return call_failed;
   if (code == smi_ignored) {
     result = null_value(s, declared_);
     return call_done;

@@ -21,7 +21,7 @@ enum Code { no_space = -1, got_focus = 3, lost_focus, modified = 19, drop, enter
 // For scripts, the height of such a control includes its list, also while that is closed.
 class DropDownRecord : public ListRecord {
  public:
-  DropDownRecord() : ListRecord(pictured::picturename) {}
+  DropDownRecord() : ListRecord(pictured::picturename) {}  // a list without pictures never reads that field
   DropDown& field() const { return as<DropDown>(); }
   ui::ListBox& list() const override { return field().list(); }
 

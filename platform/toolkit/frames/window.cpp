@@ -305,7 +305,6 @@ int32_t Window::system_command(const Message& m) {
 
 int32_t Window::on_other(const Message& m) {
   const Hit hit = Hit(m.wparam);
-  const bool is_by_person = m.input;  // programs can send the same messages, which don't work the frame
   switch (m.message) {
     case WM_CLOSE: end(); return 0;
     case WM_SYSCOMMAND: return system_command(m);
@@ -320,11 +319,12 @@ int32_t Window::on_other(const Message& m) {
       break;
     case WM_NCLBUTTONDOWN:
     case WM_NCLBUTTONDBLCLK:
-      if (!is_by_person || hit == Hit::hscroll || hit == Hit::vscroll) break;
+      // A program that sends such a message doesn't work the frame.
+      if (!m.from_person || hit == Hit::hscroll || hit == Hit::vscroll) break;
       press_frame(hit, unpack_point(m.lparam), m.message == WM_NCLBUTTONDBLCLK);
       return 0;
     case WM_NCRBUTTONUP:
-      if (is_by_person && hit == Hit::caption) open_system_menu(unpack_point(m.lparam));
+      if (m.from_person && hit == Hit::caption) open_system_menu(unpack_point(m.lparam));
       return 0;
     default: break;
   }
