@@ -225,9 +225,9 @@ void FN_RegisterPart(CtlData& owner, OB_OBJECT_BASE* part, void (*assigned)(CtlD
 
 // ---- Messages and keys
 
-// Whether a box has come up since, or any other window. It may say that a value is wrong, and then the key that has led
-// to it must not press a button as well. A press of the mouse ends with a box, too.
-class BoxWatch {
+// Whether a message box has come up since this was made, or any other window. It may say that a value is wrong, and
+// then the key that has led to it must not press a button as well. A press of the mouse ends with a message box, too.
+class MessageBoxWatch {
  public:
   bool has_come() const { return ui::desktop().activations() != before_; }
 
@@ -295,7 +295,7 @@ void set(CtlData& c, const Field& field) {
   call_setter(c, setter, field.ids[0]);
 }
 
-// Scripts count from 1, and -1 is none for both.
+// An index of the toolkit, which counts from 0, as scripts have it: they count from 1. -1 is none for both.
 constexpr int32_t from_one(int32_t index) { return index < 0 ? -1 : index + 1; }
 
 // Between the units of scripts and pixels.

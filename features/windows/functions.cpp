@@ -61,7 +61,7 @@ int32_t fnSetPosition(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](CtlData& c, Place place, std::optional<Ref<CtlData>> other) {
     const WindowRecord* const w = as_window(c);
     if (place == Place::top) {
-      c.widget->place_behind(nullptr);
+      c.widget->place_on_top();
     } else if (place == Place::bottom) {
       c.widget->place_at_bottom();
     } else if (place == Place::behind) {

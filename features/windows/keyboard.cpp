@@ -131,11 +131,11 @@ bool take_by_accelerator(CtlData& c, char16_t letter) {
 
 bool take_by_text(CtlData& c, char16_t letter) {
   if (c.type->mnemonic == Mnemonic::none || mnemonic_of(c.widget->text()) != letter) return false;
-  const BoxWatch boxes;
+  const MessageBoxWatch message_box;
   c.widget->focus();
   c.reached_by_key();
   if (c.type->mnemonic != Mnemonic::clicks) return true;
-  if (boxes.has_come()) return true;  // of the control that has lost the focus
+  if (message_box.has_come()) return true;  // from the control that has lost the focus
   // The space bar presses any button.
   for (const uint32_t message : {WM_KEYDOWN, WM_KEYUP})
     FN_QueuePostMessage(c.runtime, {.window = c.widget->handle(), .message = message, .wparam = ui::key_space});

@@ -35,7 +35,7 @@ Ref<ui::Widget> default_parent(const AppInfo& app, WindowKind kind) {
 void begin_widget(WindowRecord& w, ui::Widget* parent) {
   if (!w.top_level()) {
     w.widget->begin(parent);
-    return w.widget->place_behind(nullptr);
+    return w.widget->place_on_top();
   }
   ui::desktop().application_name = FN_ApplicationName(w.runtime);
   const ui::Role role = w.kind == WindowKind::response ? ui::Role::dialog : ui::Role::window;
@@ -156,9 +156,9 @@ void FN_CenterWindow(WindowRecord& w) {
 }
 
 void bring_to_top(WindowRecord& w) {
-  const Ref<ui::MdiClient> client = w.frame().sheet_of();
+  const Ref<ui::MdiClient> client = w.frame().client_around();
   if (client && w.widget->visible()) return client->activate(w.frame());
-  w.widget->place_behind(nullptr);
+  w.widget->place_on_top();
   const bool is_seen = w.widget->visible() && !w.minimized();
   if (w.top_level() && is_seen) ui::desktop().activate(*w.widget);
 }

@@ -98,7 +98,7 @@ void FN_FrameCreate(WindowRecord& w) {
   if (w.number(f::windowtype) == with_micro_help) {
     const auto line = std::make_shared<ui::StatusLine>();
     line->begin(w.widget.get());
-    line->place_behind(nullptr);
+    line->place_on_top();
     line->set_visible(true);
     w.bottom_reserve = line->height();
     if (record) record->store_number(m::microhelpheight, units_y(w.bottom_reserve));

@@ -48,7 +48,7 @@ void set_tab_order(CtlData& c, const Field&) {
 bool CtlData::set_visible(bool on) {
   store_number(f::visible, on);
   keeping_focus(*this, !on, [&] {
-    if (on && !type->drawn) widget->place_behind(nullptr);
+    if (on && !type->drawn) widget->place_on_top();
     widget->set_visible(on);
   });
   return true;
@@ -75,7 +75,7 @@ void FN_FieldSetEnabled(CtlData& c, const Field& row) {
 
 // At creation the field only brings a control to the front. Later it can also put the control behind the others.
 void FN_FieldSetBringToTop(CtlData& c, const Field& row) {
-  if (c.flag(row.ids[0])) c.widget->place_behind(nullptr);
+  if (c.flag(row.ids[0])) c.widget->place_on_top();
   else if (c.assigned) c.widget->place_at_bottom();
 }
 

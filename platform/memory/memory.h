@@ -76,7 +76,7 @@ class SubPool {
   PoolRun* add_run(int size_class);
   void drop_run(PoolRun* run) noexcept;
 
-  struct Recent {  // blocks freed last: the next ones to be used
+  struct Recent {  // the blocks of a size that were freed last: the next ones to be used
     PoolHeader* first = nullptr;
     uint32_t count = 0;
   };

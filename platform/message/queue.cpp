@@ -37,7 +37,7 @@ const std::shared_ptr<MessageQueue>& MessageQueue::of_thread() {
 void MessageQueue::post(Message message) {
   message.time = ticks();
   std::lock_guard lock(mutex_);
-  std::deque<Message>& queue = message.input ? input_ : posted_;
+  std::deque<Message>& queue = message.from_person ? input_ : posted_;
   queue.push_back(std::move(message));
   arrive();
 }
@@ -79,7 +79,7 @@ bool MessageQueue::next_posted(Message& message, bool remove) {
   }
   message = from.front();
   if (remove) from.pop_front();
-  if (remove && message.input) note_keys(message);
+  if (remove && message.from_person) note_keys(message);
   return true;
 }
 

@@ -174,7 +174,7 @@ SmiError smi_reply_error(const SMIMSG& reply) {
   const uint32_t code = reader.readULong();
   const std::u16string text = reader.readText();
   if (reader.failed()) return smi_read_error(reader.error());
-  SmiError error = smi_error(int32_t(code) < 0 ? code : uint32_t(smi_internal));
+  SmiError error = smi_error(is_smi_failure(code) ? code : uint32_t(smi_internal));
   if (!text.empty()) error.text = text;
   return error;
 }
@@ -326,7 +326,7 @@ SmiError SMI_CONNECTION::waitForReply(uint32_t sequence, MessagePtr& reply) {
   const uint32_t code = replyWaiter()->waitForReply(sequence, reply);
   trace->traceMessage(SMI_TRACE::smi_calls, line_reply, id, sequence, sequence, smi_outcome(code), code);
   if (code == smi_wait_aborted) return failed(unanswered());
-  if (int32_t(code) < 0) return failed(smi_error(code));
+  if (is_smi_failure(code)) return failed(smi_error(code));
   if (!reply) return {};
   return failed(smi_reply_error(*reply));
 }

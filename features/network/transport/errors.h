@@ -35,6 +35,9 @@ enum SmiCode : uint32_t {
 
 constexpr uint16_t smi_general_number = 50;  // what scripts see for a failure without a number of its own
 
+// The codes of failures have the highest bit.
+constexpr bool is_smi_failure(uint32_t code) { return int32_t(code) < 0; }
+
 // How something has ended. It isn't a failure while nothing is set.
 struct [[nodiscard]] SmiError {
   uint32_t code = smi_done;
@@ -46,7 +49,7 @@ struct [[nodiscard]] SmiError {
   std::u16string object = {};
   std::u16string routine = {};
 
-  bool failed() const { return int32_t(code) < 0; }
+  bool failed() const { return is_smi_failure(code); }
 };
 
 // Where a failure was noticed. Its text ends with that line's number.

@@ -184,7 +184,7 @@ GraphModel::Place GraphModel::add_category(const Datum& given, Place place) {
 }
 
 // Adds a category for a value that comes without one. It is named by its number.
-GraphModel::Place GraphModel::next_category() {
+GraphModel::Place GraphModel::add_numbered_category() {
   double number = double(categories_.size() + 1);
   while (find_category(number)) ++number;
   return add_category(number);
@@ -220,7 +220,7 @@ GraphModel::Place GraphModel::add_value(size_t series, const Datum& given, const
   } else {
     drop_last_nulls(points);
     place = points.size();
-    if (*place >= categories_.size()) place = next_category();
+    if (*place >= categories_.size()) place = add_numbered_category();
   }
   if (place) put(series, *place, *value);
   return place;
@@ -246,7 +246,7 @@ GraphModel::Place GraphModel::insert_value(size_t series, size_t point, const Da
   } else {  // the series' later values move on by one category
     drop_last_nulls(points);
     const bool needs_category = std::max(points.size(), point) == categories_.size();
-    if (needs_category && !next_category()) return {};
+    if (needs_category && !add_numbered_category()) return {};
     if (point < points.size()) points.insert(at(points, point), Point());
   }
   if (place) put(series, *place, *value);

@@ -42,9 +42,9 @@ int32_t EditRecord::procedure(const Message& m) {
       if (is_enter) {
         enter_is_text_ = types_enter();
         if (enter_is_text_) return dispatch(m);
-        const BoxWatch boxes;
+        const MessageBoxWatch message_box;
         if (!has_lines()) tell_if_modified();
-        if (boxes.has_come()) return 0;
+        if (message_box.has_come()) return 0;
       }
       if (!live || FN_ControlKeyNavigate(*this, m)) return 0;
       if (as<Edit>().read_only() && erases(m)) return 0;

@@ -32,7 +32,7 @@ bool is_dragged(const CtlData&);
 class ListRecord : public CtlData {
  public:
   explicit ListRecord(uint16_t picture_names) : pictures(picture_names) {}
-  NamedPictures pictures;
+  NamedPictures pictures;  // stay empty in a class without pictures
 
   virtual ui::ListBox& list() const = 0;
   virtual void clear() { list().clear(); }

@@ -230,7 +230,7 @@ bool activate_listed_sheet(WindowRecord& frame, uint16_t command) {
   const size_t index = size_t(command - first_sheet_command);
   if (index >= frame.listed_sheets.size()) return false;
   const auto sheet = std::dynamic_pointer_cast<ui::Window>(ui::Widget::find(frame.listed_sheets[index]));
-  const Ref<ui::MdiClient> client = sheet ? sheet->sheet_of() : nullptr;
+  const Ref<ui::MdiClient> client = sheet ? sheet->client_around() : nullptr;
   if (!client) return true;  // the sheet has closed while its name was in the menu
   client->activate(*sheet);
   if (sheet->state() == ui::Window::State::minimized) sheet->send(WM_SYSCOMMAND, ui::SC_RESTORE);

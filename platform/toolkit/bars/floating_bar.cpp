@@ -133,7 +133,7 @@ void FloatingBar::on_mouse(const Mouse& mouse) {
   held_ = part;
   held_bounds_ = bounds();
   held_x_ = to_screen(mouse.at).x;
-  place_behind(nullptr);
+  place_on_top();
   capture_mouse();
   invalidate();
 }

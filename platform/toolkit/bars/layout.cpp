@@ -43,7 +43,7 @@ void place_widgets(const ToolGroup& group, Widget& frame) {
       const Size size = widget->bounds().size();
       widget->set_bounds(item->bounds.moved(bar).middle(size.width, size.height));
       widget->set_enabled(item->enabled);
-      widget->place_behind(nullptr);
+      widget->place_on_top();
     }
     widget->set_visible(shown && item->split);
   }
@@ -116,10 +116,10 @@ void ToolSet::put_in(const ToolGroup& group) {
   place.bar = bar;
   if (!bar->ended()) return;
   bar->begin(frame_.get());
-  bar->place_behind(nullptr);
+  bar->place_on_top();
   if (place.alignment == Alignment::floating) return;
   // The floating bars stay above the new one.
-  for (const Ref<ToolGroup>& above : shown_at(Alignment::floating)) above->place->bar->place_behind(nullptr);
+  for (const Ref<ToolGroup>& above : shown_at(Alignment::floating)) above->place->bar->place_on_top();
 }
 
 // ---- Layout

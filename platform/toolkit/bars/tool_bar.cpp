@@ -170,7 +170,7 @@ void ToolBar::on_mouse(const Mouse& mouse) {
 // On an item, on the rest of a group, by which it is dragged, or beside all groups.
 void ToolBar::press(const Mouse& mouse) {
   const Spot spot = spot_at(mouse.at);
-  if (alignment_ == Alignment::floating) place_behind(nullptr);
+  if (alignment_ == Alignment::floating) place_on_top();
   if (spot.item) return press_item(spot);
   const Ref<ToolGroup> group = nearest_group(mouse.at);
   if (!group) return;

@@ -141,7 +141,7 @@ void Picture::stamp(Point at) {
   stamp->opaque = false;
   stamp->set_bounds(place);
   stamp->begin(paper.get());
-  stamp->place_behind(nullptr);
+  stamp->place_on_top();
   stamp->set_visible(true);
   stamp->set_filter(std::make_shared<Wiper>(*stamp));
   stamps_.push_back(stamp);

@@ -60,7 +60,7 @@ void restore_focus(Widget& top) {
 class InputTime {
  public:
   explicit InputTime(const Message& m) : current_(state().input_time), outer_(current_) {
-    if (m.input) current_ = m.time;
+    if (m.from_person) current_ = m.time;
   }
   ~InputTime() { current_ = outer_; }
 
@@ -87,7 +87,7 @@ int32_t Inside::receive(Widget& w, const Message& m) {
     return 0;
   }
   // Input comes here twice: first from the queue, and then, without the attachment, from `deliver`.
-  if (m.input) {
+  if (m.from_person) {
     const auto* input = m.attached<Input>();
     if (input) return state().deliver(w, m, Input(*input));
   }
@@ -208,7 +208,7 @@ int32_t Widget::on_other(const Message& m) {
     case WM_HELP: return to_parent(*this, m);
     case WM_NCLBUTTONDOWN:
     case WM_NCLBUTTONDBLCLK: {
-      if (!m.input) return 0;
+      if (!m.from_person) return 0;
       const Hit hit = Hit(m.wparam);
       if (hit == Hit::hscroll) Inside::press_bar(*this, Axis::horizontal, unpack_point(m.lparam));
       else if (hit == Hit::vscroll) Inside::press_bar(*this, Axis::vertical, unpack_point(m.lparam));

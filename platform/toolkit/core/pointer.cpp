@@ -198,7 +198,7 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   const Point at = target->from_screen(pointer);
   const auto input = std::make_shared<Input>();
   if (capture.expired()) input->hit = target->hit_test(at);
-  Message message{.window = target->handle(), .input = true, .attachment = input};
+  Message message{.window = target->handle(), .from_person = true, .attachment = input};
   if (input->hit == Hit::client) {
     message.message = *number;
     message.wparam = mouse_flags();
@@ -225,7 +225,7 @@ bool Desktop::State::move_to_frame(Widget& target, Message& m, Input& input) {
        .wparam = uint32_t(answer),
        .lparam = pack_words(pointer.x, pointer.y),
        .time = m.time,
-       .input = m.input};
+       .from_person = m.from_person};
   return true;
 }
 

@@ -41,7 +41,7 @@ std::vector<Ref<Window>> MdiClient::sheets() const {
 
 std::vector<Ref<Window>> MdiClient::sheets_by_age() const {
   std::vector<Ref<Window>> all = sheets();
-  std::ranges::sort(all, {}, [](const Ref<Window>& sheet) { return sheet->birth_; });
+  std::ranges::sort(all, {}, [](const Ref<Window>& sheet) { return sheet->serial_number_; });
   return all;
 }
 
@@ -71,7 +71,7 @@ void MdiClient::change_active(const Ref<Window>& next) {
   if (old && old->caption_active()) old->send(WM_NCACTIVATE, 0, int32_t(to));
   if (old) old->send(WM_MDIACTIVATE, from, int32_t(to));
   if (next && !overtaken()) {
-    next->place_behind(nullptr);
+    next->place_on_top();
     if (maximized && next->frame().maximize_box) next->set_state(State::maximized);
   }
   const bool gives_way = maximized && old != active();
