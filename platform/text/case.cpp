@@ -10,12 +10,17 @@
 namespace kx {
 namespace {
 
-// Four units at a time in one word: most texts are ASCII, and then a word takes a handful of instructions.
+// Texts are worked on in words of 64 bits, each with four UTF-16 units: most texts are ASCII, and then a word takes a
+// handful of instructions.
+
+// The word that has this unit four times.
 constexpr uint64_t every(uint16_t unit) { return 0x0001000100010001u * unit; }
 
 bool ascii_word(uint64_t word) { return !(word & every(0xFF80)); }
 
-// 0x20 in each unit from `first` to `last`; all units must be ASCII.
+// Small letters have the bit 0x20, capitals don't. Gives that bit for each unit from `first` to `last`, and 0 for the
+// others; all units must be ASCII. The first sum has the bit 0x80 in units that aren't below `first`, the second one in
+// those that are beyond `last`.
 uint64_t case_bits(uint64_t word, char first, char last) {
   return ((word + every(0x80 - first)) & ~(word + every(0x7F - last)) & every(0x80)) >> 2;
 }
@@ -26,7 +31,7 @@ uint64_t load(const char16_t* text) {
   return word;
 }
 
-// The last units of a text, fewer than four, and zeros.
+// A word with the last units of a text, fewer than four, and zeros behind them.
 uint64_t load_rest(const char16_t* text, size_t count) {
   uint64_t word = 0;
   if (count) std::memcpy(&word, text, count * sizeof *text);
@@ -49,6 +54,7 @@ uint64_t upper_word(uint64_t word) {
   return load(units);
 }
 
+// `convert` is lower_word or upper_word.
 template <uint64_t convert(uint64_t)>
 void convert_in_place(char16_t* at, size_t count) {
   for (; count >= 4; at += 4, count -= 4) {
@@ -60,7 +66,7 @@ void convert_in_place(char16_t* at, size_t count) {
   std::memcpy(at, &word, count * sizeof *at);
 }
 
-// The partner of a letter in the other case, unless that lies in ASCII or outside the 16-bit range.
+// `other` is the letter `c` in the other case. If that lies in ASCII or outside the 16-bit range, `c` stays as it is.
 char16_t partner(char16_t c, UChar32 other) {
   if (other < 0x80 || other > 0xFFFF) return c;
   return char16_t(other);
@@ -121,6 +127,7 @@ int compare_names(std::u16string_view a, std::u16string_view b) {
 // A name has one hash, whatever its letter case.
 size_t hash_name(std::u16string_view name) {
   uint64_t hash = name.size();
+  // The factor is 2^64 divided by the golden ratio, which spreads the bits upwards; the shift brings them down again.
   auto mix = [&](uint64_t word) {
     hash = (hash ^ lower_word(word)) * 0x9E3779B97F4A7C15u;
     hash ^= hash >> 32;
