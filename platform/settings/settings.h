@@ -43,7 +43,7 @@ std::u16string registry_text(const RegistryValue& value);  // and back: the text
 
 // A key path is a root name (HKEY_CLASSES_ROOT, HKEY_CURRENT_USER, HKEY_LOCAL_MACHINE ...), then a backslash and the
 // key's own path. A root name may be shortened. Functions answer false or nothing for a path without a root, a missing
-// key or value, and a store that can't be read or written.
+// key or value, and a file that can't be read or written.
 class Registry {
  public:
   explicit Registry(const std::string& path);
@@ -62,8 +62,9 @@ class Registry {
  private:
   using Values = std::map<std::u16string, RegistryValue, NameLess>;
   using Keys = std::map<std::u16string, Values, NameLess>;  // by whole path; every key above a key is there too
-  const Keys* read();                                       // what is in the file now; null when it can't be read
-  bool load(FileDescriptor file);                           // brings keys_ up to date
+
+  const Keys* read();              // what is in the file now; null when it can't be read
+  bool load(FileDescriptor file);  // brings keys_ up to date
 
   // Writes what `edit` makes of the keys.
   bool change(const std::function<bool(Keys&)>& edit);
