@@ -71,7 +71,9 @@ void copy_into(const std::string& path, int from, int old = -1) {
   file.commit();
 }
 
-// Prints as the printer `PDF` does: the pages become a .pdf, the raw bytes a .prn. Gives the path of the .pdf, or "".
+// Prints as the printer `PDF` does: the pages, in the open file `pdf`, become a .pdf, and the raw bytes a .prn. Without
+// pages, `pdf` is -1. Gives the path of the .pdf, or "".
+//
 // Another process may take a name between looking and writing. Then the next name is tried, for what isn't written yet.
 std::string write_to_folder(std::u16string_view name, std::string_view raw, int pdf) {
   std::string written;

@@ -101,15 +101,15 @@ bool is_right_to_left(char16_t c) {
 // Names are compared all the time, so this goes by words of four units; equal words needn't be converted.
 bool same_name(std::u16string_view a, std::u16string_view b) {
   if (a.size() != b.size()) return false;
-  const char16_t* x = a.data();
-  const char16_t* y = b.data();
+  const char16_t* at_a = a.data();
+  const char16_t* at_b = b.data();
   size_t count = a.size();
-  for (; count >= 4; x += 4, y += 4, count -= 4) {
-    const uint64_t v = load(x);
-    const uint64_t w = load(y);
-    if (v != w && lower_word(v) != lower_word(w)) return false;
+  for (; count >= 4; at_a += 4, at_b += 4, count -= 4) {
+    const uint64_t word_a = load(at_a);
+    const uint64_t word_b = load(at_b);
+    if (word_a != word_b && lower_word(word_a) != lower_word(word_b)) return false;
   }
-  return lower_word(load_rest(x, count)) == lower_word(load_rest(y, count));
+  return lower_word(load_rest(at_a, count)) == lower_word(load_rest(at_b, count));
 }
 
 int compare_names(std::u16string_view a, std::u16string_view b) {

@@ -165,12 +165,12 @@ int compare_latin(const Language& language, std::u16string_view a, std::u16strin
   for (; at < common; ++at) {
     const char16_t c = a[at];
     const char16_t d = b[at];
-    const int x = rank(c);
-    const int y = rank(d);
-    if (!x || !y) return undecided;
-    if (x != y) {
+    const int rank_a = rank(c);
+    const int rank_b = rank(d);
+    if (!rank_a || !rank_b) return undecided;
+    if (rank_a != rank_b) {
       if (!stands_alone(a) || !stands_alone(b)) return undecided;
-      return x < y ? -1 : 1;
+      return rank_a < rank_b ? -1 : 1;
     }
     if (c != d && (c | d) >= 128) return undecided;  // one has an accent, and accents count before case
     if (by_case == 0) by_case = c - d;               // small letters have the higher codes
@@ -209,15 +209,15 @@ int compare_text(std::u16string_view a, std::u16string_view b) {
   const Language* known = current.load(std::memory_order_acquire);
   if (!known || at == a.size() || at == b.size()) return compare_rest(a, b, at);
   const auto rank = [known](char16_t c) { return c < latin_end ? known->rank[c] : 0; };
-  const int x = rank(a[at]);
-  const int y = rank(b[at]);
-  if (!x || !y || x == y) return compare_rest(a, b, at);
+  const int rank_a = rank(a[at]);
+  const int rank_b = rank(b[at]);
+  if (!rank_a || !rank_b || rank_a == rank_b) return compare_rest(a, b, at);
 
   // What follows may change their places, as in compare_latin.
   const size_t next = at + 1;
   if (next < a.size() && !rank(a[next])) return compare_rest(a, b, at);
   if (next < b.size() && !rank(b[next])) return compare_rest(a, b, at);
-  return x < y ? -1 : 1;
+  return rank_a < rank_b ? -1 : 1;
 }
 
 int compare_text_nocase(std::u16string_view a, std::u16string_view b) {

@@ -34,11 +34,11 @@ inline bool equals_only_itself(char16_t c) {
   // 0 if the four characters from `at` on are the same. Else the lowest bit that is set lies in the first that differs;
   // each has 16 bits.
   const auto difference = [&](size_t at) {
-    uint64_t v;
-    uint64_t w;
-    std::memcpy(&v, a.data() + at, sizeof v);
-    std::memcpy(&w, b.data() + at, sizeof w);
-    return v ^ w;
+    uint64_t four_of_a;
+    uint64_t four_of_b;
+    std::memcpy(&four_of_a, a.data() + at, sizeof four_of_a);
+    std::memcpy(&four_of_b, b.data() + at, sizeof four_of_b);
+    return four_of_a ^ four_of_b;
   };
   size_t at = 0;
   if (count < 4) {

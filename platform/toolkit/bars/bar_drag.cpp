@@ -66,7 +66,7 @@ void BarDrag::move(Point on_screen) {
   if (zone && zone != target_) {
     target_ = *zone;
     const Size size = shape(target_);
-    outline_ = Rect{at.x, at.y, 0, 0}.middle(size.width, size.height);
+    outline_ = Rect{at.x, at.y, 0, 0}.middle(size.width, size.height);  // with the pointer in its middle
   } else {
     outline_ = outline_.moved(at - last_);
   }
@@ -109,11 +109,11 @@ void BarDrag::dock(Alignment edge) {
   const Rect dropped = outline_.moved(-bar.x, -bar.y);  // counted from the bar's corner, like the groups' places
   const int32_t middle = upright ? dropped.x + dropped.width / 2 : dropped.y + dropped.height / 2;
 
-  // From row to row, and within each from group to group, behind those that are in the way.
+  // The groups come row by row. In a row that the dragged bar joins, it moves behind those that are in its way.
   bool joins = false;
   for (const Ref<ToolGroup>& other : others) {
     const BarPlace& place = *other->place;
-    const int32_t start = upright ? place.bounds.x : place.bounds.y;
+    const int32_t start = upright ? place.bounds.x : place.bounds.y;  // of the row
     const int32_t thickness = upright ? place.bounds.width : place.bounds.height;
     const int32_t length = upright ? place.bounds.height : place.bounds.width;
     const int32_t end = place.offset + length;

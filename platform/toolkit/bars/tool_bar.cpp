@@ -194,7 +194,7 @@ void ToolBar::press_item(const Spot& spot) {
   const bool can_press = spot.on_drop_part || spot.item->face().enabled;
   refused_ = !spot.item->enabled || !can_press;
   capture_mouse();
-  show_pressed(true);
+  show_pressed(/*down=*/true);
   if (refused_) beep();
   if (!refused_ && spot.on_drop_part && !was_open) drop_down(spot);  // a second press only closes it
   set_->tell_selected(spot.item.get());
@@ -234,7 +234,7 @@ void ToolBar::release(Point at) {
 // Something else has taken the mouse.
 void ToolBar::cancel() {
   const bool was_pressed = pressed_.item != nullptr;
-  show_pressed(false);
+  show_pressed(/*down=*/false);
   pressed_ = {};
   drag_.reset();
   release_mouse();
@@ -242,7 +242,7 @@ void ToolBar::cancel() {
 }
 
 void ToolBar::on_end() {
-  show_pressed(false);
+  show_pressed(/*down=*/false);
   pressed_ = {};
   hot_.reset();
   drag_.reset();

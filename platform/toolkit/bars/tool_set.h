@@ -42,8 +42,8 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   ToolSet(Widget& frame, Ref<MdiClient> client) : frame_(frame.ref()), client_(std::move(client)) {}
   void close();  // for the frame, before it lets go of the set: the bars would keep it alive
 
-  Insets reserve;  // of the frame's client area, for others
-  bool moves_client = true;
+  Insets reserve;                      // of the frame's client area, for others
+  bool moves_client = true;            // the set gives the client the room that the bars leave
   std::function<void()> room_changed;  // for whoever places the client instead
   bool shares_places = false;          // a sheet's bars take the places of the frame's
   bool user_control = true;            // bars can be dragged and have their context menu
@@ -74,7 +74,7 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
 
   // ---- Items
 
-  void set_down(const ToolGroup&, ToolItem&, bool);
+  void set_down(const ToolGroup&, ToolItem&, bool down);
   void repaint();
 
   // ---- All bars

@@ -61,7 +61,7 @@ class Calendar : public Widget {
     today_ = day;
     invalidate();
   }
-  void set_bold(Day, bool, Repeat);
+  void set_bold(Day, bool on, Repeat);
   void clear_bold();
 
   int32_t months() const { return columns_ * rows_; }

@@ -124,6 +124,7 @@ Calendar::Sheet Calendar::sheet(int32_t index) const {
   const int32_t y = height * row / rows_;
   made.whole = {x, y, width * (column + 1) / columns_ - x, height * (row + 1) / rows_ - y};
   made.grid = made.whole;
+  // However small the calendar is, a cell has room for two digits.
   const Size text{draw::measure(u"00", heavier(font(), 700)).width + 3, draw::metrics(font()).height};
   made.title = made.grid.cut_top(std::clamp(made.whole.height / 5, text.height, cell_size().height + title_extra));
   made.grid = made.grid.inset(beside_days, 0);
@@ -175,7 +176,7 @@ Calendar::Spot Calendar::spot_at(Point p) const {
 
 // The number on its plate, with a ring around today's.
 void Calendar::paint_day(Canvas& canvas, Day day, Rect cell, bool trailing) const {
-  const Rect plate{cell.x, cell.y, cell.width - 1, cell.height - 1};
+  const Rect plate{cell.x, cell.y, cell.width - 1, cell.height - 1};  // a pixel apart from the next one
   unsigned state = look::normal;
   if (selection().contains(day)) state |= look::on;
   if (!enabled()) state |= look::disabled;
