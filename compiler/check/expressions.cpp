@@ -574,13 +574,15 @@ bool Checker::target(Expr*& e) {
   return true;
 }
 
-// Whether it is a variable that holds a dynamic staging area. Anything else in its place is a name of the database's,
-// so it may be unknown here, and errors about it don't count.
+// Whether the expression is a variable that holds a dynamic staging area. Anything else in its place is a name of the
+// database's. A script needn't know that, so errors about it are taken back, and a later use as a variable is reported.
 bool Checker::is_staging(Expr* e) {
   if (!e) return false;
-  const size_t errors = errors_.items.size();
+  const size_t error_count = errors_.items.size();
+  std::unordered_set<Name> reported = reported_;
   const Type type = value(e);
-  errors_.items.resize(std::min(errors, errors_.items.size()));
+  errors_.items.erase(errors_.items.begin() + ptrdiff_t(error_count), errors_.items.end());
+  reported_ = std::move(reported);
   const auto staging = model_.find_class(names_.find("dynamicstagingarea"));
   if (!type.known() || !type.is_object() || !staging) return false;
   return model_.descends(type, *staging);
