@@ -40,7 +40,8 @@ bool Checker::can_be_changed(const Expr& e) const {
   return !readonly_parameter(e) && !guarded_field(e);
 }
 
-// A name can mean a variable and an enumerated value. Takes such arguments for the values; false when there is none.
+// A name can mean a variable and an enumerated value. Makes such arguments the values; false when there is none like
+// that.
 bool Checker::use_values_for_names(Expr& e, std::vector<GivenArgument>& given) {
   bool changed = false;
   for (size_t i = 0; i < e.items.size(); ++i) {

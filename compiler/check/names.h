@@ -24,8 +24,8 @@ struct Field {
   Name get_item = nullptr;  // of a property that is an array: functions that answer without making all of it
   Name upper_bound = nullptr;
   Name lower_bound = nullptr;
-  bool readable = true;     // by the script being compiled
-  bool writable = true;     // by the script being compiled
+  bool readable = true;     // whether the script being compiled may read it
+  bool writable = true;     // whether it may set it
   bool notifies = false;    // a live object wants to know when it changes
   std::u16string_view sql;  // a cursor's or procedure's declaration
 };
@@ -41,7 +41,7 @@ struct Argument {
 struct Target {
   Name name = nullptr;
   uint16_t slot = 0;
-  Type owner;   // the class that was asked for it
+  Type owner;   // the class that implements it; for a dynamic call that of the object
   Type result;  // void: none
   std::span<const Argument> arguments;
   // Where the call finds a global, external or built-in function, which belongs to no object.

@@ -8,8 +8,6 @@ namespace kx::compiler {
 
 namespace {
 
-constexpr uint16_t unused_word = 0;  // an operand of the stored format that the machine doesn't read
-
 // Whether the expression names the place where a structure lies. A call or property gives a copy instead.
 bool is_structure_place(const Expr& e) { return e.type.structure && e.kind != Expr::call && !property_of(e); }
 

@@ -175,7 +175,10 @@ CodeWriter::Hold CodeWriter::outside(Expr& e, const char* function, Expr* value)
   const uint32_t reference = call_reference(*target, class_of_object);
   code_.add32(answers ? SM_DOTFUNCCALL_ANY : SM_DOTFUNCCALL, reference, count, posted);
   if (posted) lent.clear();  // a posted call takes its arguments along
-  for (int position : lent) code_.add(SM_FREE_NODE_N, count - position + 1);
+  for (const int position : lent) {
+    const int depth = count - position + 1;  // counted from the top of the stack, where the last argument is
+    code_.add(SM_FREE_NODE_N, depth);
+  }
   code_.add(SM_POP_N_TIMES, count + 1);
   return answers ? Hold::temporary : Hold::word;
 }

@@ -1,5 +1,7 @@
-// The code of expressions. An instruction that works on a value in the stack has the value's slot as an operand,
-// counted from the top; `top` is 1.
+// The code of expressions. Functions that push or convert a value answer its Hold: who has to free it.
+//
+// An instruction that works on a value in the stack has the value's slot as an operand, counted from the top; `top`
+// is 1. An operand of 32 bits is two words, the low one first, as in `upper, upper >> 16`.
 #include <algorithm>
 #include <array>
 #include <unordered_map>
@@ -257,7 +259,7 @@ const Forms& pushes(Binding::Kind kind) {
 }  // namespace
 
 CodeWriter::Hold CodeWriter::held_value(const Type& type) {
-  if (type.is_any()) return Hold::temporary;
+  if (type.is_any()) return Hold::temporary;  // freeing it, the machine sees whether it owns the value
   const bool has_to_stay = type.on_heap() || type.structure;
   return has_to_stay ? Hold::variable : Hold::word;
 }
@@ -287,8 +289,7 @@ CodeWriter::Hold CodeWriter::field(Expr& e) {
   receiver(e.kind == Expr::member ? e.left : nullptr, e.binding->depth);
   push_field_reference(field);
   constexpr Forms dot{SM_DOT, SM_DOT_DOUBLE, SM_DOT_LONGLONG, SM_DOT_DEC, SM_DOT_ANY};
-  constexpr uint16_t unused = 0;
-  code_.add(dot.of(field.type), unused);
+  code_.add(dot.of(field.type), unused_word);
   return held_value(field.type);
 }
 
@@ -346,7 +347,7 @@ CodeWriter::Hold CodeWriter::list(Expr& e, const Type* want) {
   for (Expr* entry : e.items) keep(*entry, item);
   const bool one_dimension = want && want->is_array && want->bounds.size() == 1;
   if (one_dimension && want->bounds[0].lower == 1) {
-    const int32_t upper = want->bounds[0].upper;  // in the instruction as two words, the low one first
+    const int32_t upper = want->bounds[0].upper;
     code_.add(SM_BUILD_BOUNDED_ARRAYLIST, local_id(item), node_flags(item), e.items.size(), upper, upper >> 16);
     return Hold::temporary;
   }
@@ -444,7 +445,7 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
   uint32_t items = 1;
   for (const ArrayBound& bound : to.bounds) items *= bound.extent();
   const bool counts_from_1 = to.bounds.size() == 1 && to.bounds[0].lower == 1;
-  const size_t dimensions = counts_from_1 ? 0 : to.bounds.size();
+  const size_t dimensions = counts_from_1 ? 0 : to.bounds.size();  // whose bounds lie on the stack
   if (from.is_any()) code_.add(SM_TRANSFORM_ANY_TO_BOUNDED, type, dimensions, items, items >> 16);
   else if (from.bounds.empty()) code_.add(SM_TRANSFORM_UNBOUNDED_TO_BOUNDED, type, dimensions, items, items >> 16);
   else code_.add(SM_TRANSFORM_BOUNDED_TO_BOUNDED, type, dimensions, items, items >> 16, hold == Hold::temporary);

@@ -380,7 +380,7 @@ void CodeWriter::count(Count& s) {
     test(variable, by_one ? Act::less : within, limit);
     const Place place = push_place(variable);
     if (!by_one) push(by, variable.type);
-    code_.add(opcode(by_one ? Act::increment : Act::add_assign, variable.type.id), place.form, 0);
+    code_.add(opcode(by_one ? Act::increment : Act::add_assign, variable.type.id), place.form, unused_word);
     code_.jump(SM_JUMPTRUE, body);
   });
   code_.place(out);
