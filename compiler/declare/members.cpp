@@ -87,7 +87,7 @@ void GroupCompiler::declare_field(const ClassPlace& type, Variable& field) {
   if (field.sql) {
     const bool dynamic = check_.is_staging(field.sql->staging);
     const uint32_t record = declare_statement(group_.constants, *field.sql, dynamic, model_.next_identity());
-    type.entry->fields.entries[index].node.u = record;
+    type.entry->fields.entries[index].node.u = record;  // the field's value says where its statement is
     return;
   }
   if (field.get || field.set) {
@@ -125,7 +125,7 @@ void GroupCompiler::declare_variables(const SourceBlock& block) {
     if (variable.sql) {
       const bool dynamic = check_.is_staging(variable.sql->staging);
       const uint32_t record = declare_statement(group_.constants, *variable.sql, dynamic, model_.next_identity());
-      group_.shared.entries[index].node.u = record;
+      group_.shared.entries[index].node.u = record;  // the variable's value says where its statement is
     }
     if (global) ob_add_glbsym_var(group_, name, /*declaration=*/true, declaration.type, index);
     if (value) ob_global_set_var(group_, index, *value);

@@ -96,6 +96,7 @@ uint32_t add_text_record(ConstPool& group, const SqlStatement& s, SqlRecord reco
 
 }  // namespace
 
+// A dynamic cursor or procedure gets its text when the script runs, so the record has none.
 uint32_t declare_statement(ConstPool& group, const SqlStatement& s, bool dynamic, uint32_t identity) {
   SqlRecord record;
   record.name = add_text(group, s.cursor->text) | pool_of_group;
@@ -136,13 +137,13 @@ void CodeWriter::sql_select(SqlStatement& s) {
   const uint16_t out = push_outputs(s.outputs, outer);
   const uint16_t in = push_inputs(s.inputs);
   push_transaction(s.transaction, s.place.line);
-  outer.inner = add_text_record(group_, s, {});
+  outer.inner = add_text_record(group_, s, /*record=*/{});
   const uint32_t record = add_record(group_, outer);
   code_.add32(s.kind == SqlStatement::select ? SM_DBSELECT : SM_DBSELECTBLOB, record, in, out);
   return_indicators();
 }
 
-// Insert, update, delete and updateblob.
+// Insert, update, delete and updateblob. With `where current of NAME`, they change the row where that cursor is.
 void CodeWriter::sql_change(SqlStatement& s) {
   const bool blob = s.kind == SqlStatement::update_blob;
   if (blob && s.inputs.empty()) {
@@ -162,7 +163,7 @@ void CodeWriter::sql_change(SqlStatement& s) {
   } else {
     push_transaction(s.transaction, s.place.line);
   }
-  const uint32_t record = add_text_record(group_, s, {});
+  const uint32_t record = add_text_record(group_, s, /*record=*/{});
   if (blob) --in;  // the instruction doesn't count the blob itself
   code_.add32(opcode_of_change(s.kind, cursor.has_value()), record, in);
 }
