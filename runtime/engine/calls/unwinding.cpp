@@ -135,7 +135,7 @@ static void trace_try(ObThis* s, const char16_t* format, const Ins* catch_at, co
   constexpr int level = 20;
   if (!s->debug_trace.on(level)) return;
   const auto place = [s](const Ins* at) {
-    return at ? uint32_t(s->engine.frame->routine->code_of(at).where(at).pc) : 0;
+    return at ? s->engine.frame->routine->code_of(at).where(at).pc * 2u : 0;  // a word has two bytes
   };
   s->debug_trace.write(level, format, place(catch_at), place(finally_at), rt_nesting_level(s));
 }
