@@ -285,7 +285,7 @@ constexpr uint16_t unnumbered_types = 0xFFE;  // of a routine that came when all
   X(HOLD)                /* parameter b gets the object of argument a and holds it */                               \
   X(OWN)                 /* argument a gets a copy of a structure or an array if it is only lent; b: not of those   \
                             that belong to variables of the caller, which can't change meanwhile */                 \
-  X(INIT)                /* gives variable a its first value */                                                     \
+  X(INIT)                /* gives variable a its first value; c: its number in the routine */                         \
   X(DROP)                /* releases temporary a; b: an object that nobody holds dies */                            \
   X(CAT)                 /* a = b joined with c0; c1: join_... */                                                   \
   X(APPEND)              /* the same into variable a, which grows in place if b is what it holds */                 \
