@@ -67,7 +67,7 @@ struct FrameLayout {
   std::vector<OBDATA> initial;          // what slots 1 ... begin as: parameters, variables, constants
   std::vector<uint16_t> variable_slot;  // where each variable lies
   std::vector<uint16_t> release;        // slots that may own or hold something when the routine ends
-  std::vector<uint16_t> only_held;      // read-only parameters that hold an object while it runs
+  std::vector<uint16_t> only_held;      // read-only parameters that hold an object while the routine runs
   uint32_t bytes = 0;                   // stack room, temporaries included
 };
 
@@ -108,7 +108,7 @@ struct DecodedRoutine {
   uint16_t parameters = 0;
   uint16_t return_type = 0;
   uint16_t sig = 0;            // the signature of its parameters
-  bool is_expression = false;  // its value stays on the stack when it ends
+  bool is_expression = false;  // the code ends with a value on the stack, which is its result
 
   // A part of the p-code whose constants, variables and class ids are those of another group.
   struct Embedded {

@@ -77,7 +77,8 @@ void Decoder::lay_out_frame() {
   shared_.assign(1, false);
   for (uint16_t k = 0; k < variables.size(); ++k) lay_out_variable(k);
 
-  // An object parameter gets a variable of its own, of the declared class.
+  // An object argument comes with its own class, perhaps a descendant's. So the parameter gets another slot, a variable
+  // of the declared class.
   for (uint16_t k = 0; k < routine_.parameters; ++k) {
     const OBDATA declared = frame_.initial[k];
     if (known_[k + 1] != known_object || (declared.flags & mode_mask)) continue;
@@ -93,8 +94,9 @@ void Decoder::lay_out_frame() {
   changed_.assign(shared_.size(), false);
   for (size_t at = 0; at < block_.code.size(); at += 1 + opcode_info(block_.code[at])->operands) {
     const uint16_t* op = &block_.code[at];
-    const bool refers = op[0] == SM_PUSH_LOCAL_VAR_RP;
-    if ((refers || op[0] == SM_PUSH_LOCAL_VAR_LV) && op[1] < variables.size()) {
+    const bool refers = op[0] == SM_PUSH_LOCAL_VAR_RP;  // makes a package for the variable
+    const bool takes_place = refers || op[0] == SM_PUSH_LOCAL_VAR_LV;
+    if (takes_place && op[1] < variables.size()) {
       const uint16_t slot = frame_.variable_slot[op[1]];
       changed_[slot] = true;
       if (refers) shared_[slot] = true;
@@ -132,7 +134,7 @@ void Decoder::lay_out_variable(uint16_t number) {
   const bool lent = number < routine_.parameters && node.flags & mode_mask;
   if (!is_word(type) && !lent) {
     frame_.release.push_back(slot);
-  } else if (type == known_object) {
+  } else if (type == known_object) {  // lent: these come first, in front of what the routine owns
     frame_.release.insert(frame_.release.begin() + read_only_, slot);
     ++read_only_;
   } else if (lent && type == unknown_type && !node.is_reference()) {
@@ -223,8 +225,9 @@ void Decoder::begin_parameter(uint16_t number) {
     return;
   }
   own_parameter(number);
-  if (slot != number + 1 || known_[slot] == unknown_type) emit(ins_HOLD, off(number + 1u), off(slot));
-  // An argument brings the places or the length of where it came from, which mustn't rule what is stored here.
+  const bool has_own_variable = slot != number + 1;  // as object parameters have
+  if (has_own_variable || known_[slot] == unknown_type) emit(ins_HOLD, off(number + 1u), off(slot));
+  // An argument brings the decimal places or the length of where it came from, which mustn't rule what is stored here.
   const bool decimal = node.type == type_decimal;
   const bool shaped = decimal || node.type == type_blob || node.type == type_any;
   bool gets_shape = decimal;
@@ -301,7 +304,7 @@ uint32_t Decoder::emit(InsCode code, uint32_t a, uint32_t b, int32_t c) {
   if (a > 0xFFFF || b > 0xFFFF) throw BadCode("the frame is too large");
   Ins ins{ins_labels[code], uint16_t(a), uint16_t(b), {c}};
   code_.code.push_back(ins);
-  code_.at.push_back({uint16_t(pc_), live(), field_});
+  code_.at.push_back({.pc = uint16_t(pc_), .live = live(), .field = field_});
   movable_ = -1;
   return uint32_t(code_.code.size() - 1);
 }
@@ -405,7 +408,7 @@ void Decoder::join_pairs() {
     if (reads && (second.b != first.a || second.a != first.a)) continue;
     if (pair->first == ins_GET_ARGUMENT && second.b != first.a) continue;
     if (pair->first == ins_COMPUTE && second.a != first.a) continue;
-    const bool of_reals = pair->first >= ins_ADD_DOUBLE;  // these come last in the list of instructions
+    const bool of_reals = pair->first >= ins_ADD_DOUBLE;  // the other pairs begin with instructions listed before that
     if (of_reals) {
       if (second.c == first.a && pair->second != ins_SUB_DOUBLE) {  // a sum or product is the same the other way round
         second.c = second.b;
@@ -440,6 +443,7 @@ bool Decoder::just_made(const Operand& operand) const {
 
 NumberFunction Decoder::last_calculation() const {
   if (movable_ < 0 || code_.code[size_t(movable_)].label != ins_labels[ins_CALCULATE]) return nullptr;
+  // The function's address is in the word behind the instruction.
   return reinterpret_cast<NumberFunction>(const_cast<void*>(code_.code.back().label));
 }
 
@@ -491,7 +495,7 @@ void Decoder::to_temporary(size_t i) {
   operand.narrow = false;
   operand.slot = own;
   if (!list) return;
-  emit(ins_GENERAL, off(own + 1u), list[0], int32_t(list - block_.code.data()));
+  emit(ins_GENERAL, off(own + 1u), list[0], int32_t(list - block_.code.data()));  // its only operand lies in `own`
   operand = Operand();
   operand.slot = own;
   describe_made(operand, list);
@@ -575,7 +579,7 @@ void decode(ObThis* session, DecodedRoutine& routine, Decoding kind) {
   Decoder(session, routine, routine.source->code, kind).run();
 }
 
-// Frames can run different decodings of a routine at the same time: the one that has the instruction.
+// Frames can run different decodings of a routine at the same time. The answer is the one that has the instruction.
 const DecodedCode& DecodedRoutine::watched_code_of(const Ins* ip) const {
   if (lean.contains(ip)) return lean;
   for (const auto* code : {&for_calls, &for_lines, &hooked}) {

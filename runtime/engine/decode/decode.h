@@ -2,7 +2,8 @@
 // copied: the instruction that uses it names the slot where it lies anyway.
 //
 // Everywhere here, `op` points to an instruction of the p-code: op[0] is its opcode, the words behind are its operands
-// (opcodes.def). Jumps name their target in bytes; half of that is the target's word.
+// (opcodes.def). So the next instruction lies 1 + opcode_info(op[0])->operands words further. Jumps name their target
+// in bytes; half of that is the target's word.
 #pragma once
 #include <optional>
 #include <set>

@@ -83,7 +83,7 @@ const uint16_t* Decoder::taker_of(const uint16_t* op, size_t depth, size_t index
     takes.clear();
     leaves.clear();
     expand_stack_use(op, takes, leaves);
-    const bool takes_value = depth <= takes.size() + index;
+    const bool takes_value = depth <= takes.size() + index;  // the value is among the topmost ones, which `op` takes
     if (takes_value) return op;
     depth += leaves.size() - takes.size();
   }
@@ -178,7 +178,8 @@ bool Decoder::leaves_alone(const uint16_t* op) const {
   }
 }
 
-// Does what the instruction's row in opcodes.def says.
+// Does what the instruction's row in opcodes.def says. Each row becomes a case, which runs what stands in the column
+// `how`; the words there mean what is defined here.
 void Decoder::translate(const uint16_t* op) {
   switch (op[0]) {
 #define OP(number, name, operands, takes, leaves, family, how, ...) \
@@ -225,7 +226,7 @@ void Decoder::general(const uint16_t* op) {
     const bool is_untouched = leaves[i] == 'a' || leaves[i] == 'l';  // an argument or a target that stays there
     if (is_untouched) left = taken[i];
     else describe_made(left, op);
-    if (uses_item && left.kind == 'v') left.owns = taken[0].owns;
+    if (uses_item && left.kind == 'v') left.owns = taken[0].owns;  // as the array that the item was read from
     left.slot = next_slot();
     stack_.push_back(left);
   }
@@ -258,12 +259,14 @@ void Decoder::push_variable(const uint16_t* op) {
   push(operand);
 }
 
+// The place of a variable, which is assigned to or changed.
 void Decoder::push_variable_place(const uint16_t* op) {
   push_variable(op);
   top().where = Operand::variable;
   top().kind = 'p';
 }
 
+// The value behind a parameter by reference.
 void Decoder::push_argument(const uint16_t* op) {
   if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
   emit(ins_GET_ARGUMENT, off(next_slot()), off(frame_.variable_slot[op[1]]), int32_t(pc_));
@@ -313,8 +316,8 @@ void Decoder::push_constant(const OBDATA& value) {
 }
 
 void Decoder::push_enumerated(const uint16_t* op) {
-  const bool own = class_kind(op[2]) == ClassKind::group;
-  push_constant(node_enumerated(op[1], op[2], own ? group()->id : session_->typedef_group_id));
+  const bool is_built_in = class_kind(op[2]) != ClassKind::group;
+  push_constant(node_enumerated(op[1], op[2], is_built_in ? session_->typedef_group_id : group()->id));
 }
 
 void Decoder::push_null(const uint16_t* op) {
@@ -337,6 +340,7 @@ void Decoder::push_reference(const uint16_t* op, Operand::Where where, char kind
   push(operand);
 }
 
+// A text, decimal, date or time, which lies among the constants.
 void Decoder::push_pooled(const uint16_t* op, uint16_t type) {
   const uint32_t reference = operand32(op);
   void* payload = payload_constant(pool(reference), reference, type);
@@ -418,6 +422,7 @@ void Decoder::divide(const uint16_t* op) {
   if (!divide_whole(op)) arithmetic(ins_DIV_DOUBLE, type_double);
 }
 
+// The loop takes the root itself, but leaves nulls and negative numbers to the ordinary handler.
 void Decoder::square_root() {
   const size_t i = stack_.size() - 1;
   emit(ins_SQRT, off(own_slot(i)), off(slot_of(i)), int32_t(pc_));
@@ -425,6 +430,7 @@ void Decoder::square_root() {
   push_result(type_double, false);
 }
 
+// An operator or function that has a row COMPUTE; see compute.h.
 void Decoder::compute(const uint16_t* op) {
   const Computation known = computation_of(op[0]);
   const size_t operands = opcode_info(op[0])->takes.size();
@@ -554,6 +560,7 @@ void Decoder::convert_by(const Calculation& known, const uint16_t* op) {
   }
 }
 
+// An instruction on decimals, which has a row CALCULATE; see calculate.h.
 void Decoder::calculate(const uint16_t* op) {
   const Calculation known = calculation_of(op[0]);
   const OpcodeInfo& info = *opcode_info(op[0]);
@@ -569,7 +576,7 @@ void Decoder::calculate(const Calculation& known, size_t first, size_t operands,
   const NumberFunction both = last ? joined(last, known.function) : nullptr;
   if (both) {
     Ins& ins = code_.code[size_t(movable_)];
-    ins.c1 |= uint16_t(number);
+    ins.c1 |= uint16_t(number);  // at most one of the two steps has a number
     code_.code.back().label = reinterpret_cast<const void*>(both);
   } else {
     const uint16_t x = number_slot(first);
@@ -596,29 +603,30 @@ void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
   const Early early = is_alone && !hooked_ ? settles_condition() : Early();
   const bool forward = next && next[0] == SM_JUMPFALSE && next[1] / 2 > pc_;
   const bool back = next && next[0] == SM_JUMPTRUE && next[1] / 2 <= pc_;
-  const bool number = stack_[right].where == Operand::number && hidden_slot(node_long(stack_[right].value)) < 0;
+  const bool lies_in_frame = hidden_slot(node_long(stack_[right].value)) >= 0;
+  const bool has_number = stack_[right].where == Operand::number && !lies_in_frame;
   const uint16_t result = own_slot(left);
-  const uint16_t a = slot_of(left);
+  const uint16_t left_slot = slot_of(left);
   const bool decides = forward || back || early;
-  if (hooked_ || !decides) {
-    const uint16_t b = slot_of(right);
-    emit(relation, off(result), off(a), int32_t(off(b)));
+  if (hooked_ || !decides) {  // the comparison only gives a value
+    const uint16_t right_slot = slot_of(right);
+    emit(relation, off(result), off(left_slot), int32_t(off(right_slot)));
     pop(2);
     return push_result(type_boolean);
   }
 
-  const int32_t c = number ? stack_[right].value : int32_t(off(slot_of(right)));
+  const int32_t number_or_slot = has_number ? stack_[right].value : int32_t(off(slot_of(right)));
   pop(2);
   flush();
   if (early) {  // the comparison is the first part of a condition, and can settle it
-    const int form = (early.when ? jump_back : jump_not) + (number ? with_number : 0);
+    const int form = (early.when ? jump_back : jump_not) + (has_number ? with_number : 0);
     settled_.insert(early.joined);
-    return jump(emit(InsCode(relation + form), off(a), 0, c), early.target, Fix::b);
+    return jump(emit(InsCode(relation + form), off(left_slot), 0, number_or_slot), early.target, Fix::b);
   }
   const std::optional<uint32_t> out = forward ? way_out(next) : std::nullopt;
-  const bool when_not = forward && !out;
-  const int form = (when_not ? jump_not : jump_back) + (number ? with_number : 0);
-  jump(emit(InsCode(relation + form), off(a), 0, c), out.value_or(next[1] / 2), Fix::b);
+  const bool when_not = forward && !out;  // the way out of a loop is taken when the comparison holds
+  const int form = (when_not ? jump_not : jump_back) + (has_number ? with_number : 0);
+  jump(emit(InsCode(relation + form), off(left_slot), 0, number_or_slot), out.value_or(next[1] / 2), Fix::b);
   skip_to(next + (out ? 4 : 2));  // a jump has two words, and the way out is a second one
 }
 
@@ -644,12 +652,13 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
   const Operand& limit = stack_[1];
   const bool steps_compared = variable.where == Operand::frame && variable.slot == frame_.variable_slot[place[1]];
   if (!steps_compared || known_[variable.slot] != type) return false;
-  const uint16_t a = variable.slot;
-  const bool number = limit.where == Operand::number;
-  const int32_t c = number ? limit.value : int32_t(off(slot_of(1)));
+
+  const uint16_t stepped = variable.slot;
+  const bool has_number = limit.where == Operand::number;
+  const int32_t number_or_slot = has_number ? limit.value : int32_t(off(slot_of(1)));
   pop(2);
-  const InsCode next = InsCode((number ? ins_NEXTI_INT : ins_NEXT_INT) + which * per_type);
-  jump(emit(next, off(a), 0, c), again[1] / 2, Fix::b);
+  const InsCode next = InsCode((has_number ? ins_NEXTI_INT : ins_NEXT_INT) + which * per_type);
+  jump(emit(next, off(stepped), 0, number_or_slot), again[1] / 2, Fix::b);
   skip_to(again + 2);
   return true;
 }
@@ -672,22 +681,25 @@ bool Decoder::stepping_loop(const uint16_t* op, InsCode relation) {
   if (!again || again[0] != SM_JUMPTRUE || again[1] / 2 > pc_) return false;
 
   const int32_t step = int32_t(operand32(by));
-  const uint16_t a = frame_.variable_slot[place[1]];
+  const uint16_t variable = frame_.variable_slot[place[1]];
   const bool leads_to_limit = down ? step < 0 : step > 0;
-  if (!leads_to_limit || step != int16_t(step) || known_[a] != type_long) return false;
+  const bool fits_instruction = step == int16_t(step);
+  if (!leads_to_limit || !fits_instruction || known_[variable] != type_long) return false;
+
   const bool wide = relation == ins_GE_LONGLONG || relation == ins_LE_LONGLONG;
-  const bool number = top().where == Operand::number;
-  if (wide) {  // the variable was widened for the comparison, which isn't needed any more
+  const bool has_number = top().where == Operand::number;
+  if (wide) {  // the variable was made a longlong for the comparison, which isn't needed any more
     const Ins widened = code_.code.back();
-    if (!just_made(stack_[0]) || widened.label != ins_labels[ins_LONG_TO_LONGLONG] || widened.b != off(a)) return false;
+    if (!just_made(stack_[0]) || widened.label != ins_labels[ins_LONG_TO_LONGLONG]) return false;
+    if (widened.b != off(variable)) return false;
     take_back();
-  } else if (!number || stack_[0].where != Operand::frame || stack_[0].slot != a) {
+  } else if (!has_number || stack_[0].where != Operand::frame || stack_[0].slot != variable) {
     return false;
   }
-  if (number) emit(ins_LOAD, off(next_slot()), type_longlong, top().value);
-  const uint16_t limit = number ? next_slot() : slot_of(1);
+  if (has_number) emit(ins_LOAD, off(next_slot()), type_longlong, top().value);
+  const uint16_t limit = has_number ? next_slot() : slot_of(1);
   pop(2);
-  jump(emit(ins_NEXT_BY, off(a), 0, off(limit), uint16_t(step)), again[1] / 2, Fix::b);
+  jump(emit(ins_NEXT_BY, off(variable), 0, off(limit), uint16_t(step)), again[1] / 2, Fix::b);
   skip_to(again + 2);
   return true;
 }
@@ -759,7 +771,7 @@ std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
       ins_MOVE,     ins_GET_FIELD,        ins_GET_FIELD_AS, ins_GET_VARIABLE, ins_GET_ARGUMENT,
       ins_GET_ITEM, ins_GET_ITEM_AS,      ins_GET_OBJECT,   ins_UPPER_BOUND,  ins_COMPUTE,
       ins_LOAD,     ins_GET_FIELD_OBJECT, ins_LOAD_CONST,   ins_CALCULATE,    ins_GET_ARGUMENT_OBJECT};
-  constexpr uint32_t most_words = 6;
+  constexpr uint32_t most_words = 6;  // a longer test isn't repeated
   const uint32_t end = std::min(head + most_words, uint32_t(code_.code.size()));
   for (uint32_t at = head; at < end;) {
     const InsCode code = ins_code(code_.code[at].label);
@@ -837,7 +849,8 @@ void Decoder::drop_top(const uint16_t* op) {
     const uint16_t slot = operand.slot;
     const InsCode release = operand.kind == 'r' ? ins_FREE_REF : ins_DROP;
     settle();
-    emit(release, off(slot), op[0] == SM_LVALUE_EXPR);
+    const bool object_dies = op[0] == SM_LVALUE_EXPR;  // a call as a statement: nobody takes its result
+    emit(release, off(slot), object_dies);
   }
   pop();
 }
@@ -857,11 +870,11 @@ void Decoder::return_value(const uint16_t* op) {
   const uint16_t slot = slot_of(stack_.size() - 1);
   const Operand& value = top();
   const bool is_decimal = value.type == type_decimal && (value.of_variable || value.plain);
-  const bool ends_quickly = how_it_ends() != ends_slowly;
-  if (is_decimal && ends_quickly) {
-    emit(ins_RETURN_DECIMAL, off(slot), how_it_ends(), /*may_end_simply=*/1);
+  const bool may_end_simply = how_it_ends() != ends_slowly;
+  if (is_decimal && may_end_simply) {
+    emit(ins_RETURN_DECIMAL, off(slot), how_it_ends(), may_end_simply);
   } else {
-    emit(return_ins(value.type), off(slot), whose_result(value), ends_quickly);
+    emit(return_ins(value.type), off(slot), whose_result(value), may_end_simply);
   }
   pop();
 }
@@ -909,7 +922,7 @@ void Decoder::concatenate(const uint16_t* op) {
   if (into_variable) {
     emit(ins_APPEND, off(stack_[0].slot), off(a), off(b), how);
     pop(3);
-    return skip_to(assignment + 2);
+    return skip_to(assignment + 2);  // an assignment has two words
   }
   emit(ins_CAT, off(result), off(a), off(b), how);
   pop(2);
@@ -947,7 +960,8 @@ void Decoder::add_any(const uint16_t* op) {
 }
 
 // The compiler has values copied that somebody is going to keep. But a value knows whether it is borrowed, and whoever
-// keeps a borrowed one copies it then. So a copy is only made here of what could be changed in place before that.
+// keeps a borrowed one copies it then. So a copy is only made here of what could be changed in place before that. `op`
+// says which operand to copy, counted from the top, which is 1.
 void Decoder::copy_value(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   const uint16_t next_code = next ? next[0] : uint16_t(SM_NOOP);
@@ -967,7 +981,7 @@ void Decoder::copy_value(const uint16_t* op) {
       if (next_code == SM_RETURN && on_top && whose_result(top()) == return_ending) return;
       const bool is_assigned = next_code == SM_ASSIGN_OBINST || next_code == SM_ASSIGN_ANCESTOR;
       if (is_assigned && on_top && can_copy_into(top(1))) {
-        copies_ = true;
+        copies_ = true;  // the assignment does it
         return;
       }
       break;

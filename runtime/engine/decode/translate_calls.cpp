@@ -53,12 +53,12 @@ void Decoder::keep_operands(size_t holders) {
     if (operand.lasting) continue;
     const bool is_field = operand.where == Operand::field;
     const bool in_temporary = operand.kind == 'v' && operand.where == Operand::temporary;
-    const bool value = in_temporary && !is_word(operand.type) && !operand.plain;
-    const bool may_be_object = value && (operand.type == known_object || operand.type == unknown_type);
+    const bool points_elsewhere = in_temporary && !is_word(operand.type) && !operand.plain;
+    const bool may_be_object = points_elsewhere && (operand.type == known_object || operand.type == unknown_type);
     const bool holds = i < holders && (is_field || may_be_object);
-    const bool changes = value && operand.foreign && operand.type != known_object;
+    const bool may_change = points_elsewhere && operand.foreign && operand.type != known_object;
     const bool is_item_place = operand.kind == 'i';
-    if (!is_item_place && !changes && !holds) continue;
+    if (!is_item_place && !may_change && !holds) continue;
     emit(ins_KEEP, off(operand.slot), holds);
     if (is_field) operand.of_last = true;
     else operand.owns = true;
@@ -66,7 +66,7 @@ void Decoder::keep_operands(size_t holders) {
   }
 }
 
-// Behind the call: ends what keep_operands has begun.
+// Behind the call: the operands let go of the objects that keep_operands has made them hold.
 void Decoder::release_operands() {
   for (uint16_t slot : held_) emit(ins_RELEASE, off(slot));
 }
@@ -135,9 +135,8 @@ void Decoder::call_event(const uint16_t* op) {
   after_general_call(stack_.size() - op[2]);
 }
 
-// A function or event of an object. Where a native may have a quick form, that is tried first.
-// The operands of `op` are the constant with the function's record (two words), the number of arguments, and how it is
-// called.
+// A function or event of an object. Where a native may have a quick form, that is tried first. The operands of `op` are
+// the constant with the function's record (two words), the number of arguments, and how it is called.
 void Decoder::call_object(const uint16_t* op) {
   const size_t arguments = op[3];
   const size_t object = stack_.size() - 1 - arguments;
@@ -304,14 +303,14 @@ void Decoder::call_native(const uint16_t* op) {
       pop();
       calculate(rounding, begin, 1, places);
       after_call(top().slot, rounding.result);
-      // take_result will drop two arguments.
+      // The code behind a call drops all its arguments, so there have to be two.
       top().where = Operand::released;
       push(top());
       return;
     }
   }
 
-  // A function that only computes is one, too.
+  // A call of a function that only computes is one, too.
   const uint16_t first_type = arguments ? top(arguments - 1).type : uint16_t(0);
   const Computation known = computation_of(function.name, uint32_t(arguments), first_type);
   if (known.function && lean) {
