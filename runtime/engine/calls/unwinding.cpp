@@ -115,7 +115,7 @@ const Ins* unwind(ObThis* s, const Ins* next) {
     }
     const Ins* const handler = stop ? nullptr : rt_dispatch_exception(s, next);
     if (handler) return handler;
-    {
+    {  // the routine ends
       const ExceptionAside aside(s);
       const size_t first_temporary = e.frame->routine->frame.initial.size() + 1;  // behind slot 0 and the variables
       cut_stack(s, uint32_t(first_temporary));
@@ -124,7 +124,7 @@ const Ins* unwind(ObThis* s, const Ins* next) {
       release_frame(s, object);
     }
     --e.frame;
-    next = e.frame->ip;
+    next = e.frame->ip;  // behind the call
   }
 }
 

@@ -432,7 +432,7 @@ class LineHook {
       debugger_.run_to_line = 0;
     }
     if (const RT_WATCHPOINT* changed = changed_watchpoint(session_)) {
-      RT_BREAK stop = here(-changed->id);  // as RT_BREAK says of a watchpoint's stop
+      RT_BREAK stop = here(-changed->id);  // so the debugger knows it from a breakpoint's
       stop.watchpoint = changed;
       step = Step::none;
       return report(stop);
@@ -442,7 +442,8 @@ class LineHook {
       step = Step::none;
       return report(*hit);
     }
-    if (step != Step::none && opcode_ == SM_RETURN && outermost()) return report(RT_BREAK{});
+    const bool leaves_last_script = opcode_ == SM_RETURN && outermost();
+    if (step != Step::none && leaves_last_script) return report(RT_BREAK{});
     if (step == Step::into) return report(here(step_break_id));
     if (step != Step::over || level_ > debugger_.stepping_level) return true;
     // The rest of a line that a called routine returns to belongs to the step.
@@ -463,6 +464,7 @@ class LineHook {
     return int64_t(level_) - waiting <= 1;
   }
 
+  // Where the script stands, as a stop with that id.
   RT_BREAK here(int32_t id) const {
     RT_BREAK stop;
     stop.group = routine_.group->id;

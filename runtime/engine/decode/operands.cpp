@@ -136,6 +136,7 @@ void Decoder::describe_result(const uint16_t* op) {
     // The decimal that is pushed still lies in its variable or field, where it can change.
     case SM_DOT_DEC: case SM_PUSH_SHARED_VAR_DEC: case SM_PUSH_LOCAL_GLOBREF_DEC: case SM_PUSH_SHARED_GLOBREF_DEC:
       return show_decimal();
+    // An any may be such a decimal, which is copied into the slot at once.
     case SM_DOT_ANY: case SM_PUSH_SHARED_VAR_ANY: case SM_PUSH_LOCAL_GLOBREF_ANY: case SM_PUSH_SHARED_GLOBREF_ANY:
       emit(ins_MOVE_ANY, off(top().slot), off(top().slot));
       return;
