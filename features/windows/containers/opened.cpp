@@ -115,6 +115,7 @@ bool begin_to_close(CtlData& control) {
 
 bool FN_CloseOpenedControl(CtlData& control) {
   const Ref<CtlData> container = control.made_in.lock();
+  // Neither a window nor the room for a frame's sheets was opened as a control.
   if (!container || control.classId == ids::type::mdiclient) return false;
   if (!control.live || !begin_to_close(control)) return false;
   control.trigger_on_controls(kxm_destructor);

@@ -42,7 +42,7 @@ void set_look(CtlData& control, const Field& row) {
   else control.widget->set_border(ui::Border::box);
 }
 
-// Only a page has a picture, on its tab. A name that leads nowhere gives the picture for that.
+// Only a page has a picture, on its tab. A name that leads nowhere gives the picture "NotFound!".
 void load_picture(CtlData& control, const Field&) {
   std::u16string name;
   if (record_of(control).tab()) name = control.text(f::picturename);
