@@ -39,8 +39,8 @@ Ref<CtlData> make_shape() {
   return record;
 }
 
-// Where the shape lies, from the row's four fields. An assignment to x or y counts only for that field: the window may
-// have scrolled, and then the others are out of date.
+// Where the shape lies, from the row's four fields. An assignment counts only for its own field: the window may have
+// scrolled, and then the others are out of date.
 void set_place(CtlData& control, const Field& row) {
   const uint16_t x = row.ids[0];
   const uint16_t y = row.ids[1];
@@ -50,10 +50,8 @@ void set_place(CtlData& control, const Field& row) {
   Rect r = control.bounds();
   if (changes(x)) r.x = pixels_x(control.number(x));
   if (changes(y)) r.y = pixels_y(control.number(y));
-  if (changes(width) || changes(height)) {
-    r.width = pixels_x(control.number(width));
-    r.height = pixels_y(control.number(height));
-  }
+  if (changes(width)) r.width = pixels_x(control.number(width));
+  if (changes(height)) r.height = pixels_y(control.number(height));
   control.set_bounds(r);
 }
 
