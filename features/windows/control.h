@@ -5,8 +5,10 @@
 // makes an event of it, for which the object's class may have a script. Whatever runs an event must reckon with a
 // script that closes the window: functions hold on to the record until they return.
 //
-// A new class is a file in controls/ that defines its ControlClass and its functions (method.h), and a row in
-// classes.def. controls/command_button.cpp is a short one to start from.
+// `ObThis* s` is the session, the application's running machine.
+//
+// A new class is a file in controls/ that defines its ControlClass (`extern`, or the constant would be that file's own)
+// and its functions (method.h), and a row in classes.def. controls/command_button.cpp is a short one to start from.
 #pragma once
 #include <array>
 #include <span>
@@ -117,7 +119,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   Ref<CtlData> container() const;    // the nearest record around it
   Ref<WindowRecord> window() const;  // the script window around it; for a window: itself
   template <class W>
-  W& as() const {  // for the rows of the class that has made it
+  W& as() const {  // the widget as its own type, which the class that has made it knows
     return static_cast<W&>(*widget);
   }
 
@@ -200,7 +202,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
 
  private:
   friend bool FN_FillRecord(CtlData&, OB_OBJECT_BASE*);
-  OBDATA object_;  // a holder
+  OBDATA object_;  // the object knows of this, and makes it null when it goes
   // What has given the widget a colour: a row that has read one, or a message that a script has sent. When the desktop
   // has new colours, these run again, the latest last.
   struct Colored {

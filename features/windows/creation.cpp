@@ -136,7 +136,8 @@ Ref<CtlData> FN_CtlCreate(OB_OBJECT_BASE* object, CtlData& container) {
   if (container.widget->ended() || container.widget->ending()) return nullptr;
   if (FN_GetObjectWindowRecord(object)) return nullptr;  // it is shown already
   const Ref<CtlData> control = FN_NewRecord(container.runtime, object);
-  if (!control || control->classId == ids::type::window) return nullptr;
+  if (!control || control->classId == ids::type::window)
+    return nullptr;  // a window is opened, and lies in no container
   if (!control->type->drawn) control->widget->id = next_id(container, control->classId);
   control->widget->backdrop |= control->type->drawn;
   control->widget->begin(container.widget.get());
@@ -183,7 +184,7 @@ bool CtlData::create_children() { return !type->controls || FN_CtlCreateAll(*thi
 
 // Constructors and destructors: the control's own comes before those of its children.
 void CtlData::trigger_on_controls(SystemEvent event) {
-  const Ref<CtlData> keep = self();
+  const Ref<CtlData> keep = self();  // the event may close the window
   trigger(event);
   for (const Ref<CtlData>& child : std::vector(children)) child->trigger_on_controls(event);
 }
@@ -210,8 +211,8 @@ void CtlData::palette_changed() {
 }
 
 void CtlData::field_assigned(uint16_t field) {
-  const Ref<CtlData> keep = self();
-  const uint16_t outer = assigned;  // an event of that assignment may have led to this one
+  const Ref<CtlData> keep = self();  // an event may close the window
+  const uint16_t outer = assigned;   // an event of that assignment may have led to this one
   bool applied = false;
   each_row(*type, [&](const Field& row) {
     if (!field) return;  // 0 only fills up the rows
@@ -231,7 +232,7 @@ void CtlData::field_assigned(uint16_t field) {
 // The widget has ended. The record stays as long as somebody holds it, but without object, children and events.
 void CtlData::ended() {
   forget_in_drag(*this);
-  const Ref<CtlData> keep = self();
+  const Ref<CtlData> keep = self();  // its container is about to let go of it
   live = false;
   children.clear();
   if (const Ref<CtlData> around = made_in.lock()) std::erase(around->children, keep);

@@ -16,7 +16,7 @@ namespace {
 using display::Display, display::FileRequest, display::WindowId;
 namespace fs = std::filesystem;
 
-// A list such as "*.bmp; *.png".
+// The patterns in a list such as "*.bmp; *.png".
 std::vector<std::string> patterns_in(std::u16string_view list) {
   std::vector<std::string> patterns;
   size_t start = list.find_first_not_of(u"; ");
@@ -98,8 +98,10 @@ bool may_be_chosen(const FileQuestion& question, const std::string& path) {
 FileAnswer choose_files_on_desktop(const FileQuestion& question) {
   FileRequest request = request_for(question);
   for (;;) {
-    std::optional<display::Event::Choice> choice = ui::ask_desktop(
-        [&](Display& display, int32_t number, WindowId owner) { display.choose_file(number, owner, request); });
+    std::optional<display::Event::Choice> choice =
+        ui::ask_desktop([&](Display& display, int32_t request_number, WindowId owner) {
+          display.choose_file(request_number, owner, request);
+        });
     if (!choice || !choice->accepted) return {};
     if (choice->paths.empty()) return {};
     std::vector<std::u16string> paths;
@@ -122,8 +124,8 @@ bool choose_color_on_desktop(ColorChoice& wanted) {
   std::vector<ui::Color> custom;
   for (const int32_t color : wanted.custom)
     if (color != white) custom.push_back(ui::Color::from_number(uint32_t(color)));
-  const auto choice = ui::ask_desktop([&](Display& display, int32_t number, WindowId owner) {
-    display.choose_color(number, owner, ui::Color::from_number(uint32_t(wanted.color)), custom);
+  const auto choice = ui::ask_desktop([&](Display& display, int32_t request_number, WindowId owner) {
+    display.choose_color(request_number, owner, ui::Color::from_number(uint32_t(wanted.color)), custom);
   });
   if (!choice || !choice->accepted) return false;
   wanted.color = int32_t(choice->color.number());

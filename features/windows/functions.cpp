@@ -10,6 +10,7 @@
 namespace kx {
 namespace {
 
+// Null for a control.
 const WindowRecord* as_window(const CtlData& control) { return dynamic_cast<const WindowRecord*>(&control); }
 
 // The object may be a menu item. Sheets can be neither shown nor hidden.
@@ -17,8 +18,8 @@ int32_t show_or_hide(ObThis* s, bool on) {
   if (const std::optional<int16_t> result = FN_MenuShow(s, ot_get_curr_obinst_expr(s), on))
     return Arguments(s).answer(node_integer(*result));
   return method<int16_t>(s, [on](CtlData& control) {
-    const WindowRecord* const w = as_window(control);
-    if (w && w->kind == WindowKind::sheet) return -1;
+    const WindowRecord* const window = as_window(control);
+    if (window && window->kind == WindowKind::sheet) return -1;
     if (!control.set_visible(on)) return -1;
     control.widget->update();
     return 1;
@@ -45,8 +46,8 @@ int32_t fnMove(ObThis* s, uint32_t) {
 // resize(width, height), in units.
 int32_t fnResize(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](CtlData& control, int16_t width, int16_t height) {
-    const WindowRecord* const w = as_window(control);
-    if (w && (w->maximized() || w->minimized())) return -1;
+    const WindowRecord* const window = as_window(control);
+    if (window && (window->maximized() || window->minimized())) return -1;
     const ui::Rect old = control.bounds();
     control.set_bounds({old.x, old.y, pixels_x(width), pixels_y(height)});
     control.store_size();
@@ -60,7 +61,7 @@ int32_t fnSetPosition(ObThis* s, uint32_t) {
   // `topmost` keeps a window above those of other programs, until `not_topmost`.
   enum class Place : int16_t { not_topmost = -2, topmost, top, bottom, behind };
   return method<int16_t>(s, [](CtlData& control, Place place, std::optional<Ref<CtlData>> other) {
-    const WindowRecord* const w = as_window(control);
+    const WindowRecord* const window = as_window(control);
     if (place == Place::top) {
       control.widget->place_behind(nullptr);  // on top
     } else if (place == Place::bottom) {
@@ -71,11 +72,11 @@ int32_t fnSetPosition(ObThis* s, uint32_t) {
       if (&front != &control && front.widget->parent() == control.widget->parent())
         control.widget->place_behind(front.widget.get());
     } else {  // topmost or not
-      if (!w || !w->top_level()) return -1;
-      w->frame().set_topmost(place == Place::topmost);
+      if (!window || !window->top_level()) return -1;
+      window->frame().set_topmost(place == Place::topmost);
     }
     const bool comes_forward = place == Place::top || place == Place::topmost;
-    if (w && comes_forward) bring_to_top(static_cast<WindowRecord&>(control));
+    if (window && comes_forward) bring_to_top(static_cast<WindowRecord&>(control));
     control.widget->update();
     return 1;
   });
@@ -141,26 +142,26 @@ int32_t fnParentWindow(ObThis* s, uint32_t) {
 namespace {
 
 // The client area on the screen. In a frame whose script places the sheets, only what toolbars leave of it.
-ui::Rect work_space(WindowRecord& w) {
-  return FN_ToolBarWorkSpace(w).value_or(w.widget->client().moved(w.widget->to_screen({})));
+ui::Rect work_space(WindowRecord& window) {
+  return FN_ToolBarWorkSpace(window).value_or(window.widget->client().moved(window.widget->to_screen({})));
 }
 
 }  // namespace
 
 int32_t fnWorkSpaceX(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](WindowRecord& w) { return units_x(work_space(w).x); });
+  return method<int16_t>(s, [](WindowRecord& window) { return units_x(work_space(window).x); });
 }
 
 int32_t fnWorkSpaceY(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](WindowRecord& w) { return units_y(work_space(w).y); });
+  return method<int16_t>(s, [](WindowRecord& window) { return units_y(work_space(window).y); });
 }
 
 int32_t fnWorkSpaceWidth(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](WindowRecord& w) { return units_x(work_space(w).width); });
+  return method<int16_t>(s, [](WindowRecord& window) { return units_x(work_space(window).width); });
 }
 
 int32_t fnWorkSpaceHeight(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](WindowRecord& w) { return units_y(work_space(w).height); });
+  return method<int16_t>(s, [](WindowRecord& window) { return units_y(work_space(window).height); });
 }
 
 }  // namespace kx

@@ -203,6 +203,7 @@ void TabRecord::pages_changed() {
   for (const Ref<UserObject>& page : pages()) all.push_back(tab_of(*page));
   const int32_t index = index_of(selected_page().get());
   tabs().set_tabs(std::move(all), index);
+  // Until the window is there, the field says with which page to begin.
   if (live) store_number(f::selectedtab, index + 1);  // 0: none is selected
   restyle();
 }
@@ -226,7 +227,7 @@ void TabRecord::focus_page() {
 void TabRecord::show_selected() {
   const std::vector<Ref<UserObject>> all = pages();
   const size_t index = size_t(tabs().selected());
-  if (index >= all.size()) return;
+  if (index >= all.size()) return;  // also when none is selected: -1 has become a huge number
   const Ref<UserObject> page = all[index];
   const bool changes = selected_.lock() != page;
   selected_ = page;

@@ -19,10 +19,10 @@ class Panel final : public ui::Widget {
 UserObject& record_of(CtlData& control) { return static_cast<UserObject&>(control); }
 
 // Boxes that stand for controls from outside have no bars.
-void set_up_bars(UserObject& u) {
-  if (!u.custom()) return;
-  FN_SetupScrollBars(u, {f::hscrollbar, f::unitspercolumn, f::columnsperpage},
-                     {f::vscrollbar, f::unitsperline, f::linesperpage}, u.designed_size);
+void set_up_bars(UserObject& record) {
+  if (!record.custom()) return;
+  FN_SetupScrollBars(record, {f::hscrollbar, f::unitspercolumn, f::columnsperpage},
+                     {f::vscrollbar, f::unitsperline, f::linesperpage}, record.designed_size);
 }
 
 void set_scrolling(CtlData& control, const Field&) {
@@ -113,6 +113,7 @@ int32_t UserObject::procedure(const Message& m) {
       return 0;
     case WM_LBUTTONUP:
       if (FN_ControlPreProcessMessage(*this, m)) return 0;
+      // A click beside an object that is active in place makes that inactive.
       if (const Ref<WindowRecord> around = window()) around->deactivate_in_place();
       trigger(kxm_lbuttonclk, m);
       return dispatch(m);
@@ -161,7 +162,7 @@ bool UserObject::set_visible(bool on) {
 
 void UserObject::ended() {
   const Ref<TabRecord> around = tab();
-  const Ref<CtlData> keep = self();
+  const Ref<CtlData> keep = self();  // its container is about to let go of it
   CtlData::ended();
   parameter.reset();
   if (around && !around->widget->ending()) around->pages_changed();

@@ -20,7 +20,7 @@ enum Code { got_focus = 0x100, lost_focus = 0x200, no_space = 0x500, modified = 
 // Whether the key would take something out of the text.
 bool erases(const Message& key) {
   if (key.wparam == ui::key_back || key.wparam == ui::key_delete) return true;
-  return key.wparam == ui::key_insert && !ui::desktop().modifiers().control;  // with Control it copies
+  return key.wparam == ui::key_insert && !ui::desktop().modifiers().control;  // which pastes; with Control it copies
 }
 
 }  // namespace
@@ -47,10 +47,12 @@ int32_t EditRecord::procedure(const Message& m) {
         if (!has_lines()) tell_if_modified();
         if (boxes.has_come()) return 0;  // a message box of the event has taken the key
       }
-      if (!live || FN_ControlKeyNavigate(*this, m)) return 0;
+      if (!live) return 0;  // the event `modified` may have closed the window
+      if (FN_ControlKeyNavigate(*this, m)) return 0;
       if (as<Edit>().read_only() && erases(m)) return 0;
       return dispatch(m);
     case WM_KEYUP:
+      // The release of an Enter that was, or could have been, for the default button.
       if (is_enter && has_lines()) {
         const bool heeds_default_button = !flag(many::ignoredefaultbutton);
         if (heeds_default_button || FN_HasDefaultButton(*this)) return 0;

@@ -5,6 +5,7 @@
 
 namespace kx {
 
+// The record of an edit: which keys are for its text, and which for the window.
 class EditRecord : public CtlData {
  public:
   int32_t procedure(const Message&) override;

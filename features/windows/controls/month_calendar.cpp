@@ -18,7 +18,7 @@ class CalendarRecord final : public CtlData {
   int32_t procedure(const Message& m) override {
     if (m.message != WM_LBUTTONDOWN && m.message != WM_LBUTTONDBLCLK) return CtlData::procedure(m);
     widget->focus();
-    if (const int32_t answer = dispatch(m)) return answer;
+    if (const int32_t answer = dispatch(m)) return answer;  // the press is used up, so no drag begins
     return live && FN_ControlPreProcessMessage(*this, m);
   }
 };
@@ -40,7 +40,7 @@ void set_colors(CtlData& control, const Field&) {
 // A week begins as in the user's country, unless a class of the application has declared the field with a value.
 void take_first_weekday(CtlData& control, const Field&) {
   const std::vector<FieldInfo> all =
-      ob_get_type_field_info(control.runtime, ob_get_obinst_class_hndl(control.obj()), true);
+      ob_get_type_field_info(control.runtime, ob_get_obinst_class_hndl(control.obj()), /*slots_only=*/true);
   const auto field = std::ranges::find(all, f::firstdayofweek, &FieldInfo::slot);
   if (field == all.end()) return;
   const bool was_declared_again = field->value != field->entry;
@@ -78,6 +78,7 @@ constexpr Field fields[] = {
     {FN_MonthCalAutoSize, {f::autosize, f::todaysection, f::weeknumbers, f::border, f::borderstyle}},
 };
 
+// The codes of drags in notices.
 enum DragCode : int32_t { drop = 90, enter, leave, within };
 
 constexpr Notification notifications[] = {{Calendar::changed, kxm_mcdatechanged},
@@ -179,7 +180,7 @@ extern const ControlClass month_calendar{.make = make_control<Calendar, Calendar
 int32_t fnMCClearBoldDates(ObThis* s, uint32_t count) {
   Call call(s, count);
   if (call.calendar) call.calendar->clear_bold();
-  return call.result(call.calendar ? 0 : -1);
+  return call.result(call.calendar ? 0 : refused);
 }
 
 int32_t fnMCSetBoldDate(ObThis* s, uint32_t count) {
@@ -189,7 +190,7 @@ int32_t fnMCSetBoldDate(ObThis* s, uint32_t count) {
   const bool on = call.boolean();
   uint16_t repeat = 0;
   if (call.more()) repeat = call.choice();
-  if (!call.calendar || !has_day) return call.result(-1);
+  if (!call.calendar || !has_day) return call.result(refused);
   const bool has_repeat = repeat <= ids::monthcalrepeat::yearly;
   call.calendar->set_bold(day, on, Calendar::Repeat(has_repeat ? repeat : 0));
   return call.result(0);
@@ -201,8 +202,8 @@ int32_t fnMCGetDisplayRange(ObThis* s, uint32_t count) {
   RefPackage* const start = call.place();
   RefPackage* const end = call.place();
   const bool whole_weeks = !call.more() || call.choice() != ids::monthcaldisplay::wholemonths;
-  if (!call.calendar) return call.result(-1);
-  if (!start || !end) return call.result(-1);
+  if (!call.calendar) return call.result(refused);
+  if (!start || !end) return call.result(refused);
   const Calendar::Days days = call.calendar->shown(whole_weeks);
   ot_assign_ref_date(s, start, date_of(days.first));
   ot_assign_ref_date(s, end, date_of(days.last));
@@ -248,7 +249,7 @@ int32_t fnMCGetToday(ObThis* s, uint32_t count) {
 int32_t fnMCSetToday(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Calendar::Day day = call.day();
-  if (!call.calendar || call.null) return call.result(-1);
+  if (!call.calendar || call.null) return call.result(refused);
   call.calendar->set_today(day);
   return call.result(0);
 }

@@ -36,6 +36,7 @@ void set_picture(CtlData& control, const Field&) {
   if (stock) fit = icon;
   control.as<PictureButton>().set_picture(picture, fit);
 
+  // At creation the button has the size that its fields give it.
   const bool resizes = control.assigned && control.assigned != f::enabled;
   if (!picture || !control.flag(f::originalsize)) return;
   if (!resizes) return;

@@ -26,6 +26,7 @@ bool has_range(const CtlData& control, const Field& row) {
 
 // ---- What scroll bars and track bars tell
 
+// The codes of notices besides those in ScrollCode.
 enum Code : int32_t { got_focus = 19, lost_focus, drop, enter, leave, within };
 
 EventArguments thumb_position(CtlData&, const ui::Notice& notice) { return {node_integer(int16_t(notice.item))}; }
@@ -208,6 +209,7 @@ constexpr Command progress_commands[] = {{new_range, work_progress_bar},
                                          {new_step, work_progress_bar},
                                          {take_step, work_progress_bar}};
 
+// The codes of drags in notices.
 enum ProgressCode : int32_t { progress_drop = 90, progress_enter, progress_leave, progress_within };
 
 constexpr Notification progress_notifications[] = {{progress_drop, kxm_dragdrop},

@@ -9,6 +9,7 @@
 namespace kx::dde {
 namespace {
 
+// Where other processes find this one on the bus.
 constexpr char path[] = "/kx/dde";
 constexpr char interface[] = "kx.DDE1";
 
