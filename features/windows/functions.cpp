@@ -63,7 +63,7 @@ int32_t fnSetPosition(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](CtlData& control, Place place, std::optional<Ref<CtlData>> other) {
     const WindowRecord* const window = as_window(control);
     if (place == Place::top) {
-      control.widget->place_behind(nullptr);  // on top
+      control.widget->place_on_top();
     } else if (place == Place::bottom) {
       control.widget->place_at_bottom();
     } else if (place == Place::behind) {
