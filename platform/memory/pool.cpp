@@ -214,7 +214,7 @@ PoolHeader* SubPool::add_large(size_t bytes) {
 // Runs grow with the sub-pool: a small group takes a few kilobytes, a busy session 16 KB at a time. When the last one
 // to become full was of the same size class, much of that size is being made, and the next run is twice as large, with
 // its pages taken in one go. It never has more than an eighth of what there is, and where memory is short, the usual
-// size has to do. (Of some sizes, such as 1,024 bytes, two usual runs are less than 32 KB. Their runs never grow.)
+// size has to do.
 PoolRun* SubPool::add_run(int c) {
   constexpr size_t usual = 16 << 10;
   constexpr size_t largest = 8 << 20;
@@ -226,7 +226,7 @@ PoolRun* SubPool::add_run(int c) {
   const size_t doubled = full_ && full_->size_class == c ? std::min(2 * run_bytes(full_), largest) : 0;
   size_t total = bytes_for(std::max(usual, doubled));
   PoolRun* run = nullptr;
-  const bool is_large = total > 2 * usual;
+  const bool is_large = total > usual + usual / 2;  // twice the usual size, less what whole blocks leave over
   if (is_large && !memory_is_short()) run = static_cast<PoolRun*>(std::malloc(total));
   if (run) {
     take_pages(run, total);
