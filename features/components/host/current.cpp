@@ -92,13 +92,13 @@ class OwnTransactions final : public Service {
   uint32_t suspend() override {
     std::shared_ptr<Transaction> current = take();
     if (!current) return 0;
-    ++self_.own.last;
-    self_.own.suspended[self_.own.last] = std::move(current);
-    return self_.own.last;
+    const uint32_t handle = ++self_.suspended.last_handle;
+    self_.suspended.transactions[handle] = std::move(current);
+    return handle;
   }
   int16_t resume(uint32_t handle) override {
     if (current_transaction()) return failed;
-    auto found = self_.own.suspended.extract(handle);
+    auto found = self_.suspended.transactions.extract(handle);
     if (!found) return no_transaction;
     current_transaction() = std::move(found.mapped());
     return fine;

@@ -82,14 +82,14 @@ struct Server::Seat {
     const std::unique_lock lock(mutex, std::chrono::seconds(30));
     if (!lock) return stream.fail(orb::transient);
     if (depth == 0) {  // else the call has come back by way of others, and the object stays
-      if (instance && instance->isDone()) vacate();
+      if (instance && instance->can_leave()) vacate();
       if (!find_place_in(current_transaction())) return stream.fail(orb::invalid_transaction);
     }
     ++depth;
     const bool served = call_any(stream, operation, client);
     --depth;
     if (depth == 0 && served) {
-      if (ended || instance->isDone()) vacate();
+      if (ended || instance->can_leave()) vacate();
     }
     last_use.now();
   }
@@ -122,7 +122,7 @@ struct Server::Seat {
   bool find_place_in(const std::shared_ptr<Transaction>& current) {
     const std::shared_ptr<Transaction> old = instance ? instance->waits_for() : nullptr;
     if (old && old != current) {
-      if (!instance->has_voted()) return false;
+      if (!instance->has_done_its_work()) return false;
       waiting.push_back(replace(nullptr));
     }
     if (instance || !current) return true;
@@ -138,20 +138,20 @@ struct Server::Seat {
   void vacate() {
     std::vector<std::shared_ptr<Instance>> leaving{replace(nullptr)};
     for (std::shared_ptr<Instance>& one : std::exchange(waiting, {})) {
-      const bool leaves = ended || one->isDone();
+      const bool leaves = ended || one->can_leave();
       std::vector<std::shared_ptr<Instance>>& list = leaves ? leaving : waiting;
       list.push_back(std::move(one));
     }
     for (const std::shared_ptr<Instance>& one : leaving) {
       if (!one) continue;
       one->deactivate();
-      if (one->canReuse()) component->keep(one);
+      if (one->can_be_reused()) component->keep(one);
     }
   }
   bool is_in_transaction() const { return !waiting.empty() || (instance && instance->waits_for()); }
   bool has_done_ones() const {
-    if (instance && instance->isDone()) return true;
-    return std::ranges::any_of(waiting, [](auto& one) { return one->isDone(); });
+    if (instance && instance->can_leave()) return true;
+    return std::ranges::any_of(waiting, [](auto& one) { return one->can_leave(); });
   }
 
   std::shared_ptr<Instance> replace(std::shared_ptr<Instance> next) {
