@@ -494,6 +494,7 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   }
   const std::shared_ptr<Transaction> ours = current;
   if (ours && !ours->join(self)) {
+    current = outer;
     client_ = outer_client;
     stream.fail(orb::transaction_rolledback);
     return served;
