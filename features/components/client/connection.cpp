@@ -133,7 +133,7 @@ SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> nam
 
 // Whether the component is written in scripts, as the server's repository tells. True when that can't be asked.
 bool VekConnection::isScriptComponent(std::u16string_view component) const {
-  if (find(u"EJBHome")) return false;
+  if (find(u"EJBHome")) return false;  // a component with such a home counts as one of another kind
   const bool has_package = component.find(u'/') != component.npos;
   if (!has_package && !find(u"__ApplicationName")) return false;
   if (!session_) return true;

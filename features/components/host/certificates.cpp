@@ -194,6 +194,7 @@ int32_t no_opinion(ObThis* s, const OBDATA& value) {
 
 // ---- sslserviceprovider
 
+// Objects of both classes have nothing of their own behind them, so there is nothing to make or to free.
 int32_t KXSSLSP_Create(ObThis* s, uint32_t) { return answer(s, node_integer(0)); }
 int32_t KXSSLSP_Destroy(ObThis* s, uint32_t) { return answer(s, node_integer(0)); }
 

@@ -181,7 +181,7 @@ void Component::await_database(const std::atomic<bool>& ended) {
 }
 
 void Component::retire() {
-  std::vector<Free> gone;  // ends after the lock, as above
+  std::vector<Free> gone;  // ends after the lock: the objects in it then run their destructor events
   const std::lock_guard lock(mutex_);
   retired_ = true;
   gone.swap(free_);
@@ -243,9 +243,9 @@ void Instance::learn_methods(OB_OBJECT_BASE& object) {
 // Makes the session and the object in it. False when that fails; the reason is in the log.
 bool Instance::initialize(const Client& client) {
   const std::lock_guard lock(mutex_);
-  const ComponentSettings& c = component->settings;
-  if (c.machine_code) {
-    log_line(u"KX Unable to create machine code session for %s", c.class_name);
+  const ComponentSettings& settings = component->settings;
+  if (settings.machine_code) {
+    log_line(u"KX Unable to create machine code session for %s", settings.class_name);
     return false;
   }
   bool made = false;
@@ -256,24 +256,24 @@ bool Instance::initialize(const Client& client) {
       loader = component->loader_;
       methods_ = component->methods_;
     }
-    const ThreadBinding binding(nullptr);
-    s_ = FN_RuntimeCreate({.application = c.application, .libraries = c.libraries, .loader = loader});
-    if (!s_) return log_line(u"KX Unable to create session for %s", c.class_name);
+    const ThreadBinding binding(nullptr);  // the thread may be working in the session of another component
+    s_ = FN_RuntimeCreate({.application = settings.application, .libraries = settings.libraries, .loader = loader});
+    if (!s_) return log_line(u"KX Unable to create session for %s", settings.class_name);
 
     // All this must be there before the object's constructor runs.
     s_->server_component = true;
     s_->host_error_callback = on_error;
     // This pointer holds nothing: the session mustn't keep its owner alive.
     ob_set_session_icontext(s_, std::shared_ptr<HostContext>(std::shared_ptr<void>(), this));
-    if (c.debug) api::prepare_debugging(s_);
+    if (settings.debug) api::prepare_debugging(s_);
     link_ = std::make_shared<VekSession>();
     client_ = &client;
 
     const Visit visit(*this);
-    OB_OBJECT_BASE* const object = rt_create_obinst(s_, c.class_name);
+    OB_OBJECT_BASE* const object = rt_create_obinst(s_, settings.class_name);
     if (s_->engine.pending_exception) {
       const ErrorStruct error = rt_take_exception(s_);
-      log_line(u"%s: %s", c.class_name, error.details.empty() ? error.text : error.details);
+      log_line(u"%s: %s", settings.class_name, error.details.empty() ? error.text : error.details);
     } else if (object) {
       ob_insert_outside_ref(s_, &object_, object);
       made = true;
@@ -282,8 +282,8 @@ bool Instance::initialize(const Client& client) {
     client_ = nullptr;
     forget_error();
   });
-  if (!made) log_line(u"CKX_Object::Initialize: CreateInstance failed for %s", c.class_name);
-  else if (log_everything()) log_line(u"CKX_Object::Initialize: CreateInstance succeeded for %s", c.class_name);
+  if (!made) log_line(u"CKX_Object::Initialize: CreateInstance failed for %s", settings.class_name);
+  else if (log_everything()) log_line(u"CKX_Object::Initialize: CreateInstance succeeded for %s", settings.class_name);
   return made;
 }
 
@@ -627,7 +627,7 @@ bool Instance::vote(ObThis*, Vote vote) {
   done_ = vote == set_complete || vote == set_abort;
   if (const auto& current = current_transaction()) {
     if (vote == set_abort) current->mark_rollback();
-    current->object(*this, /*objects=*/vote == disable_commit);
+    current->set_veto(*this, vote == disable_commit);
   }
   return true;
 }

@@ -160,13 +160,13 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   ObThis* s_ = nullptr;  // its session
   OBDATA object_;        // holds the script's object
   std::shared_ptr<const Methods> methods_;
-  std::shared_ptr<ComponentLink> link_;  // to the components to which it gets references
-  bool active_ = false;                  // it works for a client
-  bool done_ = false;                    // the work for that client, as the last call has voted
-  bool has_served_ = false;              // any call
-  bool lacks_database_ = false;          // once its database was missing, it works for nobody else
-  bool failed_ = false;                  // after a runtime error its state isn't trusted: it works for nobody else
-  std::atomic<bool> halted_ = false;
+  std::shared_ptr<ComponentLink> link_;       // to the components to which it gets references
+  bool active_ = false;                       // it works for a client
+  bool done_ = false;                         // its work for that client is done, as the last call has voted
+  bool has_served_ = false;                   // any call
+  bool lacks_database_ = false;               // once its database was missing, it works for nobody else
+  bool failed_ = false;                       // after a runtime error its state isn't trusted: it works for nobody else
+  std::atomic<bool> halted_ = false;          // halt() has been called
   std::weak_ptr<Transaction> joined_;         // in which the last call has worked
   const Client* client_ = nullptr;            // of the running call
   std::optional<Vote> vote_;                  // of the running call

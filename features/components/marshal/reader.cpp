@@ -141,13 +141,13 @@ bool ComponentValueReader::read_object(const OBDATA& declared, OBDATA& value) {
   uint16_t kind = no_class;  // stands for a structure
   const bool is_structure = declared.flags & flag_autoinstantiate;
   if (!is_structure) kind = built_in_class(session_, declared);
-  const bool rows = kind == types::resultset || kind == types::adoresultset;
-  const bool travels = kind == no_class || rows || kind == types::resultsets || kind == types::corbaunion;
-  if (!travels) return read_reference(declared, value);
+  const bool is_result_set = kind == types::resultset || kind == types::adoresultset;
+  const bool is_by_value = kind == no_class || is_result_set || kind == types::resultsets || kind == types::corbaunion;
+  if (!is_by_value) return read_reference(declared, value);
   OB_OBJECT_BASE* const made = arrivals_.keep(ob_create_object(session_, class_handle(declared.group, declared.type)));
   if (!made) return fail(orb::no_implement);
   value = node_object(made, declared.type, declared.group);
-  if (rows) return read_result_set(made);
+  if (is_result_set) return read_result_set(made);
   if (kind == types::resultsets) return read_result_sets(*made);
   if (kind == types::corbaunion) return read_union(*made);
   return read_fields(*made);

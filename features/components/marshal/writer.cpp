@@ -100,10 +100,10 @@ OBDATA null_default(uint16_t type) { return type == type_character ? node_charac
 // Whether an array has the declared type and as many items in each dimension as declared. The number of the first item
 // doesn't matter, since it doesn't travel.
 bool same_shape(const OBDATA& value, const ValueType& declared) {
-  const ScriptArray& a = *value.array;
-  if (a.empty.type != declared.node.type || a.unbounded != declared.array->unbounded) return false;
-  if (a.unbounded) return true;
-  return std::ranges::equal(a.bounds(), declared.array->bounds, {}, &ArrayBound::extent, &ArrayBound::extent);
+  const ScriptArray& array = *value.array;
+  if (array.empty.type != declared.node.type || array.unbounded != declared.array->unbounded) return false;
+  if (array.unbounded) return true;
+  return std::ranges::equal(array.bounds(), declared.array->bounds, {}, &ArrayBound::extent, &ArrayBound::extent);
 }
 
 }  // namespace
@@ -142,27 +142,27 @@ bool ComponentValueWriter::write(const OBDATA& value, const ValueType& declared)
 // Structures, rows and unions travel as what is in them, all other objects as references.
 bool ComponentValueWriter::write_object(const OBDATA& value, const ValueType& declared) {
   const bool has_object = value.is_object() && !value.is_null();
-  OB_OBJECT_BASE* const o = has_object ? value.object : nullptr;
-  if (o && ob_is_rtinst_autoinstantiate(*o)) return write_fields(*o);
-  if (!o && declared.node.flags & flag_autoinstantiate) return false;  // a structure can't be missing
+  OB_OBJECT_BASE* const object = has_object ? value.object : nullptr;
+  if (object && ob_is_rtinst_autoinstantiate(*object)) return write_fields(*object);
+  if (!object && declared.node.flags & flag_autoinstantiate) return false;  // a structure can't be missing
   uint16_t kind;
-  if (o) kind = built_in_class(session_, *o);
+  if (object) kind = built_in_class(session_, *object);
   else kind = built_in_class(session_, declared.node);
-  if (kind == types::resultset || kind == types::adoresultset) return write_result_set(o);
+  if (kind == types::resultset || kind == types::adoresultset) return write_result_set(object);
   const char16_t* const no_object = value.is_null() ? u"NULL" : u"UNDEFINED";  // for the trace
   if (kind == types::resultsets) {
-    const TracedValue traced(trace_, o ? u"Write ResultSet:\r\n" : u"Write ResultSets: %s\r\n", no_object);
-    const ScriptArray* const all = o ? ob_get_array_field(o, ids::resultsets::results) : nullptr;
+    const TracedValue traced(trace_, object ? u"Write ResultSet:\r\n" : u"Write ResultSets: %s\r\n", no_object);
+    const ScriptArray* const all = object ? ob_get_array_field(object, ids::resultsets::results) : nullptr;
     stream_.put(all ? all->count : 0u);
     for (uint32_t i = 0; all && i < all->count; ++i)
       if (!write_result_set(all->at(i)->object)) return false;
     return true;
   }
-  if (kind == types::corbaunion) return o && write_union(*o);
-  orb::Ref reference = component_reference(o);
-  const char16_t* const no_reference = o ? u"Object type error" : no_object;
+  if (kind == types::corbaunion) return object && write_union(*object);
+  orb::Ref reference = component_reference(object);
+  const char16_t* const no_reference = object ? u"Object type error" : no_object;
   const TracedValue traced(trace_, u"Write Object Reference: %s\r\n", reference ? u"IOR" : no_reference);
-  if (o && !reference) return false;  // an object of this process
+  if (object && !reference) return false;  // an object of this process
   stream_.put(std::move(reference));
   return true;
 }
