@@ -63,8 +63,8 @@ std::vector<std::string> home_interfaces(std::u16string_view component, std::u16
 }
 
 // Makes a proxy of the script's class `class_name` for the reference. Answers smi_done, or why there is none.
-uint32_t make_proxy(ObThis* s, VekSession& link, orb::Ref reference, std::u16string_view component,
-                    std::u16string_view class_name, OB_OBJECT_BASE*& made) {
+uint32_t make_component_proxy(ObThis* s, VekSession& link, orb::Ref reference, std::u16string_view component,
+                              std::u16string_view class_name, OB_OBJECT_BASE*& made) {
   const ClassPlace type = ob_find_class(s, to_lower(class_name));
   if (!type.is_object()) return smi_no_class;
   if (type.is_system()) {
@@ -146,7 +146,7 @@ uint32_t vek_create_component(ObThis* s, const std::shared_ptr<VekSession>& link
   if (!orb::is_a(factory, factory_id)) return smi_no_object;
   orb::Ref object = ask(factory, "create", {});
   if (!object) return smi_no_object;
-  return make_proxy(s, *link, std::move(object), component, class_name, made);
+  return make_component_proxy(s, *link, std::move(object), component, class_name, made);
 }
 
 uint32_t vek_lookup_component(ObThis* s, const std::shared_ptr<VekSession>& link, std::u16string_view component,
@@ -155,7 +155,7 @@ uint32_t vek_lookup_component(ObThis* s, const std::shared_ptr<VekSession>& link
   const orb::Ref home = ask(link->server, "lookup", {component});
   if (!home) return smi_no_object;
   for (const std::string& id : home_interfaces(component, class_name, interface))
-    if (orb::is_a(home, id)) return make_proxy(s, *link, home, component, class_name, made);
+    if (orb::is_a(home, id)) return make_component_proxy(s, *link, home, component, class_name, made);
   return smi_no_class;
 }
 

@@ -16,7 +16,7 @@ using namespace components;
 
 // What the functions of corbacurrent answer.
 constexpr int16_t fine = 0;
-constexpr int16_t failed = -1;
+constexpr int16_t other_failure = -1;
 constexpr int16_t no_transaction = -2;
 constexpr int16_t all_rolled_back = -4;
 constexpr int16_t partly_rolled_back = -5;
@@ -32,7 +32,7 @@ int16_t answer_of(int outcome) {
     case Transaction::all_done: return fine;
     case Transaction::all_dropped: return all_rolled_back;
     case Transaction::mixed: return partly_rolled_back;
-    default: return failed;
+    default: return other_failure;
   }
 }
 
@@ -45,7 +45,7 @@ class Service {
   virtual int16_t commit() = 0;
   virtual int16_t rollback() = 0;
   virtual int16_t rollback_only() = 0;
-  virtual int16_t status() = 0;  // a Transaction::Status, or `failed`
+  virtual int16_t status() = 0;  // a Transaction::Status, or `other_failure`
   virtual std::string name() = 0;
   virtual uint32_t suspend() = 0;  // sets the current one aside: a handle for resume(), or 0
   virtual int16_t resume(uint32_t handle) = 0;
@@ -99,7 +99,7 @@ class OwnTransactions final : public Service {
     return handle;
   }
   int16_t resume(uint32_t handle) override {
-    if (current_transaction()) return failed;
+    if (current_transaction()) return other_failure;
     auto found = self_.suspended.transactions.extract(handle);
     if (!found) return no_transaction;
     current_transaction() = std::move(found.mapped());
@@ -117,7 +117,7 @@ class OwnTransactions final : public Service {
     return taken;
   }
   // Why take() has answered null.
-  static int16_t why_not() { return current_transaction() ? failed : no_transaction; }
+  static int16_t why_not() { return current_transaction() ? other_failure : no_transaction; }
 
   Instance& self_;
 };
@@ -165,7 +165,7 @@ class ClientService final : public Service {
   }
   int16_t resume(uint32_t handle) override {
     const std::shared_ptr<VekSession> link = link_.lock();
-    if (!link || link->transaction) return failed;
+    if (!link || link->transaction) return other_failure;
     link->transaction = handle;
     const int16_t known = fine_or_failure(ask_for_number("get_status"));
     if (known != fine) link->transaction = 0;
@@ -187,7 +187,7 @@ class ClientService final : public Service {
   }
   // What the host says of the current transaction: a number from 0 on. After a failure, what the script is told.
   int16_t ask_for_number(const char* operation) const {
-    if (link_.expired()) return failed;
+    if (link_.expired()) return other_failure;
     if (!current()) return no_transaction;
     orb::Stream stream;
     switch (ask(operation, current(), stream)) {
@@ -195,7 +195,7 @@ class ClientService final : public Service {
       case orb::invalid_transaction: return no_transaction;
       case orb::comm_failure:
       case orb::no_response: return perhaps_rolled_back;
-      default: return failed;
+      default: return other_failure;
     }
   }
   // Lets the host commit or roll back the current transaction.
@@ -283,8 +283,8 @@ int32_t fnCORBACurrentInit(ObThis* s, uint32_t count) {
   OBDATA given;
   if (count) given = arguments.any();
   if (arguments.null) {
-    answer(s, failed);  // for a script that goes on after the error
-    return 0;           // the call fails
+    answer(s, other_failure);  // for a script that goes on after the error
+    return 0;                  // the call fails
   }
   int16_t why = count ? no_service : not_hosted_or_connected;
   std::unique_ptr<Service> made;
@@ -307,27 +307,27 @@ int32_t fnCORBACurrentCommitTransaction(ObThis* s, uint32_t) {
   Arguments arguments(s);
   arguments.boolean();  // whether to report partial failures, which is done in any case
   Service* const self = service(s);
-  if (!self || arguments.null) return answer(s, failed);
+  if (!self || arguments.null) return answer(s, other_failure);
   return answer(s, self->commit());
 }
 
 int32_t fnCORBACurrentRollbackTransaction(ObThis* s, uint32_t) {
   Service* const self = service(s);
-  if (!self) return answer(s, failed);
+  if (!self) return answer(s, other_failure);
   return answer(s, self->rollback());
 }
 
 int32_t fnCORBACurrentRollbackOnly(ObThis* s, uint32_t) {
   Service* const self = service(s);
-  if (!self) return answer(s, failed);
+  if (!self) return answer(s, other_failure);
   return answer(s, self->rollback_only());
 }
 
 int32_t fnCORBACurrentGetStatus(ObThis* s, uint32_t) {
   Service* const self = service(s);
-  if (!self) return answer(s, failed);
+  if (!self) return answer(s, other_failure);
   const int16_t status = self->status();
-  if (status < 0) return answer(s, failed);
+  if (status < 0) return answer(s, other_failure);
   constexpr int16_t first = 1;  // what scripts call Transaction::active
   return answer(s, int16_t(status + first));
 }
@@ -357,8 +357,8 @@ int32_t fnCORBACurrentResumeTransaction(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const uint32_t handle = uint32_t(arguments.longlong());
   Service* const self = service(s);
-  if (!self || arguments.null) return answer(s, failed);
-  if (!handle) return answer(s, failed);
+  if (!self || arguments.null) return answer(s, other_failure);
+  if (!handle) return answer(s, other_failure);
   return answer(s, self->resume(handle));
 }
 
