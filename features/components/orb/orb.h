@@ -28,8 +28,8 @@ using Octets = std::vector<uint8_t>;
 using Item =
     std::variant<int16_t, uint16_t, int32_t, uint32_t, int64_t, float, double, bool, char, std::string, Octets, Ref>;
 
-// How a call has ended. user_exception: the called object has answered with an exception of the application. All from
-// bad_context on are system exceptions: the call itself has failed.
+// How a call has ended. user_exception: the code of the called object has thrown. All from bad_context on are system
+// exceptions: the call itself has failed.
 // clang-format off
 enum Status : uint32_t {
   fine = 0, user_exception = 1, bad_context = 2, bad_inv_order = 3, bad_param = 4, bad_operation = 5,
@@ -53,7 +53,7 @@ class Stream {
   T get();
   uint32_t left() const;  // bytes that have arrived and aren't read: the bound for every count that a peer sends
 
-  // The call is answered with an exception instead of results: what has been put is dropped, and the exception's
+  // The call is answered with a user exception instead of results: what has been put is dropped, and the exception's
   // members are put next.
   void begin_user_exception(std::string id);
   // The call is answered with a system exception instead of results.
@@ -61,7 +61,7 @@ class Stream {
     out.clear();
     status = why;
   }
-  // With a system exception there are no items to get. A user exception has some: its members.
+  // Whether there is a system exception, and so no item to get. A user exception has items: its members.
   bool has_failed() const { return status > user_exception; }
 
   std::vector<Item> out;     // what has been put
