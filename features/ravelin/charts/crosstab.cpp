@@ -62,7 +62,7 @@ class Ruler {
       for (char16_t& c : text)
         if (is_digit(c)) c = u'0';
     const auto [known, fresh] = widths_.try_emplace(std::move(text));
-    if (fresh) known->second = draw::measure(known->first, font_, how_).width + 1;
+    if (fresh) known->second = draw::measure(known->first, font_, how_).width + 1;  // a pixel to spare
     return known->second;
   }
 

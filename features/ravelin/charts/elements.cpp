@@ -45,10 +45,10 @@ class Attributes final : public Properties {
   const GraphElement& element_;
 };
 
-Scene scene_of(const GraphElement& e, const GraphModel& model, draw::Size size) {
-  Attributes attributes(e);
-  GraphLook look(attributes, size, e.font, e.ink);
-  look.for_paper = e.for_paper;
+Scene scene_of(const GraphElement& element, const GraphModel& model, draw::Size size) {
+  Attributes attributes(element);
+  GraphLook look(attributes, size, element.font, element.ink);
+  look.for_paper = element.for_paper;
   return compose(model, look, size);
 }
 
@@ -63,10 +63,11 @@ class ElementPicture final : public GraphPicture {
     if (!view) return {};
     const std::optional<View::GraphSpot> spot = view->graph_at_pointer(block_);
     if (!spot) return {};
-    const GraphElement e = element({spot->first_row, spot->last_row}, /*for_paper=*/false);
+    const GraphElement shown = element({spot->first_row, spot->last_row}, /*for_paper=*/false);
     const draw::Size size{spot->width, spot->height};
-    if (block_.kind == Kind::crosstab) return Crosstab(e, model_of(e), size.width, size.width).at({spot->x, spot->y});
-    return scene_of(e, *model_of(e), size).at({spot->x + .5, spot->y + .5});  // the middle of the pixel
+    if (block_.kind == Kind::crosstab)
+      return Crosstab(shown, model_of(shown), size.width, size.width).at({spot->x, spot->y});
+    return scene_of(shown, *model_of(shown), size).at({spot->x + .5, spot->y + .5});  // the middle of the pixel
   }
 
   std::vector<uint8_t> png() override {
@@ -107,15 +108,17 @@ class ElementPicture final : public GraphPicture {
 
   // Calls `use` with the size of the picture and a function that paints it.
   void with_picture(bool for_paper, const auto& use) const {
-    const GraphElement e = element(current_rows_of(*store_, block_), for_paper);
+    const GraphElement shown = element(current_rows_of(*store_, block_), for_paper);
     const int32_t width = side(u"width", 400);
     if (block_.kind != Kind::crosstab) {
       const draw::Size size{width, side(u"height", 250)};
-      return use(size, [&](draw::Canvas& canvas) { paint_graph_element(canvas, {0, 0, size.width, size.height}, e); });
+      return use(size, [&](draw::Canvas& canvas) {
+        paint_graph_element(canvas, {0, 0, size.width, size.height}, shown);
+      });
     }
     // Without a width of its own, the table may become as wide as its figures need.
     const int32_t widest = block_.number(u"width") > 0 ? width : 4'000;
-    const Crosstab table(e, model_of(e), width, widest);
+    const Crosstab table(shown, model_of(shown), width, widest);
     use(table.size(), [&](draw::Canvas& canvas) {
       table.paint(canvas, {0, 0, table.size().width, table.size().height});
     });
@@ -128,17 +131,18 @@ class ElementPicture final : public GraphPicture {
 
 }  // namespace
 
-ModelPtr model_of(const GraphElement& e) {
-  return element_model(e.store, e.block, e.first_row, e.last_row, e.for_paper ? Announce::now : Announce::later);
+ModelPtr model_of(const GraphElement& element) {
+  return element_model(element.store, element.block, element.first_row, element.last_row,
+                       element.for_paper ? Announce::now : Announce::later);
 }
 
-void paint_graph_element(draw::Canvas& canvas, Rect area, const GraphElement& e) {
+void paint_graph_element(draw::Canvas& canvas, Rect area, const GraphElement& element) {
   // The element's expressions may call scripts, which mustn't end the store or its definition.
-  const StorePtr store = e.store.shared_from_this();
+  const StorePtr store = element.store.shared_from_this();
   const DefinitionPtr definition = store->hold_definition();
-  const ModelPtr model = model_of(e);  // raises the element's event, even if there is no room to paint
+  const ModelPtr model = model_of(element);  // raises the element's event, even if there is no room to paint
   if (area.empty()) return;
-  const Scene scene = scene_of(e, *model, area.size());
+  const Scene scene = scene_of(element, *model, area.size());
   const draw::Canvas::Within within(canvas, area);
   scene.paint(canvas);
 }

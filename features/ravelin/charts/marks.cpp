@@ -5,6 +5,7 @@ namespace kx::ravelin {
 namespace {
 
 using Series = Plotted::Series;
+
 // The part of the box's depth that a series takes, from 0 at the front to 1 at the back. None in a flat graph.
 struct Depth {
   double front = 0;
@@ -21,6 +22,7 @@ std::optional<std::pair<ScenePoint, ScenePoint>> clipped(ScenePoint a, ScenePoin
   // Where the part begins and ends, from 0 at `a` to 1 at `b`.
   double first = 0;
   double last = 1;
+  // Along the categories, then along the values: where the line begins, and how far it goes.
   for (const auto& [from, way] : {std::pair(a.x, b.x - a.x), std::pair(a.y, b.y - a.y)}) {
     if (!way) {
       if (!in_range(from)) return {};
@@ -47,21 +49,25 @@ class Marks {
   explicit Marks(const Plot& plot) : plot_(plot), data_(plot.data), project_(plot.project) {}
 
   void add() {
-    const size_t rows = data_.series.size();
-    // Bars beside or on each other are drawn all at once, since they share one row. All else goes series by series.
-    if (data_.form == Plotted::bar && !data_.in_rows) add_bars(data_.series, depth_of(/*row=*/0, /*rows=*/1));
-    for (const size_t row : order_of_painting()) {
-      const Series& series = data_.series[row];
-      if (data_.form == Plotted::area) add_area(series, depth_of(row, rows));
-      else if (data_.form == Plotted::bar && data_.in_rows) add_bars({&series, 1}, depth_of(row, rows));
-      else if (data_.form != Plotted::bar) add_line(series, depth_of(row, rows));
-    }
+    const bool share_a_row = data_.form == Plotted::bar && !data_.in_rows;  // bars beside or on each other
+    if (share_a_row) add_bars(data_.series, depth_of(/*row=*/0, /*rows=*/1));
+    else add_series_by_series();
     for (const Series& series : data_.overlays) add_line(series, {});
   }
 
  private:
-  // Series that stand behind each other come from the back; flat areas from the largest, so that the smaller ones stay
-  // in sight.
+  void add_series_by_series() {
+    for (const size_t row : order_of_painting()) {
+      const Series& series = data_.series[row];
+      const Depth z = depth_of(row, data_.series.size());
+      if (data_.form == Plotted::area) add_area(series, z);
+      else if (data_.form == Plotted::bar) add_bars({&series, 1}, z);
+      else add_line(series, z);
+    }
+  }
+
+  // Series that stand behind each other are painted from the back on; flat areas from the largest on, so that the
+  // smaller ones stay in sight.
   std::vector<size_t> order_of_painting() const {
     std::vector<size_t> order;
     std::vector<double> sizes;
@@ -87,8 +93,9 @@ class Marks {
     for (ScenePoint& place : places) place = seen(place, z);
     return places;
   }
-  // What a category has of the axis, and how many pixels the axis has.
+  // The part of the axis that one category has.
   double slot() const { return 1 / double(std::max<size_t>(plot_.model.categories().size(), 1)); }
+  // The length of the categories' axis in pixels.
   double length() const { return project_.lying ? project_.front.height : project_.front.width; }
   void add_shape(Shape shape) { plot_.scene.shapes.push_back(std::move(shape)); }
 
@@ -288,9 +295,10 @@ class Marks {
     if (!stroke.dashes) return;
     Outline piece;
     const auto finish = [&] {
-      if (piece.size() > 1 && z.back > z.front) add_sides(piece, z, paint, /*facing=*/0);
-      else if (piece.size() > 1)
-        add_shape({.points = seen(piece, 0), .closed = false, .stroke = stroke, .hit = paint.hit});
+      const bool is_line = piece.size() > 1;
+      const bool is_ribbon = is_line && z.back > z.front;
+      if (is_ribbon) add_sides(piece, z, paint, /*facing=*/0);
+      else if (is_line) add_shape({.points = seen(piece, 0), .closed = false, .stroke = stroke, .hit = paint.hit});
       piece.clear();
     };
     for (size_t i = 1; i < run.size(); ++i) {

@@ -97,6 +97,7 @@ class Pie {
       side = .22 * look_.depth * std::cos(look_.elevation);
     }
     const double reach = (1 + out) * (1 + shrink_);  // in radii, from the middle to the farthest slice
+    // Some pixels stay free around the labels.
     const double by_width = (room.width / 2. - label.width - 6) / reach;
     const double by_height = (room.height - 2 * label.height - 8) / (2 * reach * squash_ + side);
     radius_ = std::min(by_width, by_height);

@@ -155,8 +155,8 @@ class Axis {
     for (const double place : major_places(scale)) add_across(p, place, {look_.major_grid, graph_.ink.faded(.1)});
   }
 
-  // The axis itself, the edge opposite, the line through zero, and the ticks. at() takes the way along
-  // the axis, the way from it to the opposite edge, and the depth, each from 0 to 1.
+  // The axis itself, the edge opposite, the line through zero, and the ticks. at() takes the way along the axis,
+  // the way from it to the opposite edge, and the depth, each from 0 to 1.
   void add_lines(const Projection& p, const Scale& scale) const {
     const Color color = graph_.faint(.38);
     scene_.add_line(at(p, 0, 0, 0), at(p, 1, 0, 0), {look_.primary, color}, {part_});
@@ -217,7 +217,7 @@ class Axis {
   }
 
   // Breaks each label that needs it in two lines, at the blank nearest to its middle. False, and nothing changes, if
-  // one is still too wide.
+  // a label is still too wide.
   bool break_labels(double room) {
     std::vector<Label> broken = labels_;
     for (Label& label : broken) {
@@ -250,7 +250,7 @@ class Axis {
     for (size_t i = 0; i < labels_.size(); ++i) {
       const Caption& c = labels_[i].caption;
       const Caption& next = labels_[std::min(i + 1, labels_.size() - 1)].caption;
-      const double angle = (c.degrees + (below_ ? 0 : 90)) * std::numbers::pi / 180;
+      const double angle = (c.degrees + (below_ ? 0 : 90)) * std::numbers::pi / 180;  // from the axis to the text
       const bool centred = !c.degrees && c.align == draw::Align::center;
       const double width = centred ? (c.size.width + next.size.width) / 2. : c.size.width;
       // Slanted labels are apart as soon as they are so in one of two directions: along their text, or across it.
@@ -308,9 +308,9 @@ class Axis {
   Scene& scene_;
   const GraphLook& graph_;
   const AxisLook& look_;
-  const bool below_;  // else the axis stands beside the box
-  const bool right_;  // at its right
-  const GraphPart part_;
+  const bool below_;      // else the axis stands beside the box
+  const bool right_;      // at its right
+  const GraphPart part_;  // what scripts hear when the pointer is on the axis
   std::vector<Label> labels_;
   int32_t widest_ = 0;  // what the labels were made with, in pixels
 };

@@ -198,15 +198,16 @@ void Scene::add_symbol(ScenePoint at, int symbol, Color color, double radius, Gr
   if (symbol < box || symbol >= plus) {
     // Nothing or only lines are seen here, so the pointer gets an area to find.
     shapes.push_back({.points = regular(at, radius + 1, /*corners=*/4, /*first_degrees=*/45), .hit = hit});
-    // Upright lines make a plus, slanted ones a cross, and all of them a star.
+    // Four lines, each turned 45 degrees further: the first and third make a plus, the others a cross, all four a star.
     for (int line = 0; line < 4; ++line) {
-      const int made_of_it = line % 2 ? cross : plus;
-      if (symbol != star && symbol != made_of_it) continue;
+      const int symbol_of_line = line % 2 ? cross : plus;
+      if (symbol != star && symbol != symbol_of_line) continue;
       const Outline ends = regular(at, radius * 1.3, /*corners=*/2, /*first_degrees=*/line * 45);
       shapes.push_back({.points = ends, .closed = false, .stroke = stroke});
     }
     return;
   }
+  // In the order of the enumeration above, from `box` to `down`.
   constexpr struct {
     double size;  // against `radius`, so that all forms look equally large
     int corners;

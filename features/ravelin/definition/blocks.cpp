@@ -229,8 +229,8 @@ void add_block(Block& parent, Block child) {
   Block& merged = parent.own_child(child.kind);
   if (merged.at == nowhere) merged.at = child.at;
   for (Setting& setting : child.settings) merged.set(setting.attribute->path, std::move(setting.text), setting.at);
-  if (child.kind == Kind::retrieve && !child.children.empty())
-    merged.children.clear();  // new arguments replace the old
+  const bool has_new_arguments = child.kind == Kind::retrieve && !child.children.empty();
+  if (has_new_arguments) merged.children.clear();  // they replace the old ones
   for (Block& inner : child.children) add_block(merged, std::move(inner));
 }
 

@@ -63,7 +63,7 @@ enum class Op : uint8_t {
   running,  // as all sums: `index` is the level of the group, 0 for all rows, or per_page
   sort      // the operands are the keys
 };
-constexpr int per_page = -1;
+constexpr int per_page = -1;  // in place of a group's level: the sum is that of a page
 
 // A node of the tree, with the nodes below it.
 struct Expression {
