@@ -166,15 +166,16 @@ class Import {
     ++line_;
     std::vector<Cell> ordered;
     for (const size_t field : order_) ordered.push_back(field < cells.size() ? cells[field] : Cell());
-    if (!order_.empty() && cells.size() > 1) cells = ordered;
+    const bool is_blank_line = cells.size() == 1 && !cells[0];
+    if (!order_.empty() && !is_blank_line) cells = ordered;
 
     // Fields from `first` on belong to the columns in their order, but only those from `wanted` to `end` are taken.
     const size_t wanted = size_t(std::max(range_.first_field, 1) - 1);
     const size_t first = by_name_ ? passed_over_ : wanted;  // a field with a name goes to no other column
     const size_t last = range_.last_field < 0 ? SIZE_MAX : size_t(range_.last_field);
     const size_t end = std::min({cells.size(), first + columns_.size(), last});
-    const bool blank = cells.size() == 1 && !cells[0] && !one_column_ && !by_name_;
-    if (line_ >= range_.first_line && !blank) {
+    const bool is_passed_over = is_blank_line && !one_column_ && !by_name_;
+    if (line_ >= range_.first_line && !is_passed_over) {
       const RowSlot slot = slots_.emplace_back(store_.rows().make(Status::new_changed));
       for (size_t i = std::max(first, wanted); i < end; ++i)
         if (cells[i]) fill(slot, columns_[i - first], *cells[i], i);
