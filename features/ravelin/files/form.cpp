@@ -55,9 +55,10 @@ class FormWriter {
 FormWriter::Choices FormWriter::choices_of(int column) {
   const Field& field = definition_.field(column - 1);
   Choices choices;
-  if (const StorePtr child = store_.child(column)) {                             // the store with the rows of a lookup
-    const int value = child->column_number(field.block->text(u"lookup.value"));  // 0: it has no such column
+  if (const StorePtr child = store_.child(column)) {  // the rows of a lookup
+    const int value = child->column_number(field.block->text(u"lookup.value"));
     const int label = child->column_number(definition_.effective_text(*field.block, u"lookup.label"));
+    // Without a column for the values (0), nothing can be chosen.
     for (int32_t row = 1; value && row <= child->row_count(); ++row) {
       std::u16string text = plain_text(child->item(row, value), child->definition().field(value - 1).type);
       choices.emplace_back(std::move(text), child->shown(row, label));
@@ -263,7 +264,7 @@ bool write_html_form(Store& store, Text action, FormRange range, std::u16string&
   return !store.stopped();
 }
 
-// Each item is typed in as a person would do it, with all checks and events. The first one that is refused is the last.
+// Each item is typed in as a person would do it, with all checks and events. A refusal ends it.
 bool apply_posted(Store& store, Text posted) {
   store.drop_text();  // what an earlier post has left when it was refused
   for (const auto& [id, name, text] : posted_items(posted)) {
