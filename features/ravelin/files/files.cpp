@@ -230,6 +230,7 @@ class Import {
       value = kept_;
       return true;
     }
+    value = {};
     const auto plain = reader_->read(index, /*place=*/{}, text);
     if (!plain) return false;
     if (field.type != type_string && plain->empty()) return true;  // the value stays null
