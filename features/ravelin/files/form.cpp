@@ -58,7 +58,7 @@ FormWriter::Choices FormWriter::choices_of(int column) {
   if (const StorePtr child = store_.child(column)) {  // the rows of a lookup
     const int value = child->column_number(field.block->text(u"lookup.value"));
     const int label = child->column_number(definition_.effective_text(*field.block, u"lookup.label"));
-    // Without a column for the values (0), nothing can be chosen.
+    // If there is no column for the values (0), none of the rows can be chosen.
     for (int32_t row = 1; value && row <= child->row_count(); ++row) {
       std::u16string text = plain_text(child->item(row, value), child->definition().field(value - 1).type);
       choices.emplace_back(std::move(text), child->shown(row, label));

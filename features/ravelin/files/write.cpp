@@ -35,8 +35,9 @@ void replace_file(const std::string& path, const std::function<void(const ByteSi
 // Text on its way into a file, in pieces.
 class TextOutput {
  public:
+  // The file begins with a byte order mark, if the encoding has one.
   TextOutput(const ByteSink& sink, Encoding encoding) : sink_(sink), encoding_(encoding) { sink(mark_of(encoding)); }
-  void row_ends() {
+  void row_ends() {                    // to be called behind each row
     constexpr size_t enough = 30'000;  // characters for one piece
     if (text.size() > enough) flush();
   }

@@ -49,7 +49,8 @@ uint16_t type_for_text(const Datum& some, Text text) {
 void GraphModel::configure(const Settings& settings) {
   const Settings old = std::exchange(settings_, settings);
   settle_shape();
-  if (old.series_order != settings.series_order || old.category_order != settings.category_order) sort();
+  const bool has_new_order = old.series_order != settings.series_order || old.category_order != settings.category_order;
+  if (has_new_order) sort();
 }
 
 // A model without data can become a table or lists, as its type wants, and take data of other types than before.
@@ -75,21 +76,22 @@ void GraphModel::sort() {
     return;
   }
 
-  // The new order as indexes of the old one, since the points of all series move along with their categories.
-  std::vector<size_t> from(categories_.size());
-  std::iota(from.begin(), from.end(), 0);
-  std::ranges::stable_sort(from, [&](size_t a, size_t b) { return before(order, categories_[a], categories_[b]); });
-  const auto rearrange = [&from](auto& list) {
+  // For each place in the new order the old index, since the points of all series move along with their categories.
+  std::vector<size_t> old_indexes(categories_.size());
+  std::iota(old_indexes.begin(), old_indexes.end(), 0);
+  std::ranges::stable_sort(old_indexes,
+                           [&](size_t a, size_t b) { return before(order, categories_[a], categories_[b]); });
+  const auto rearrange = [&old_indexes](auto& list) {
     auto old = std::exchange(list, {});
-    old.resize(from.size());  // a series can end in front of the last categories
-    for (const size_t index : from) list.push_back(std::move(old[index]));
+    old.resize(old_indexes.size());  // a series can end in front of the last categories
+    for (const size_t index : old_indexes) list.push_back(std::move(old[index]));
   };
   rearrange(categories_);
   for (Series& s : series_) rearrange(s.points);
   category_places_.clear();  // made anew when next needed
 }
 
-// Lists as a table, in which each different x is a category.
+// Lists as a table, in which each different x is a category, in ascending order. It has the same styles.
 GraphModel GraphModel::as_table() const {
   GraphModel table(styles_);
   table.settings_.type = settings_.type == GraphType::scatter ? GraphType::column : settings_.type;
@@ -217,7 +219,7 @@ GraphModel::Place GraphModel::add_value(size_t series, const Datum& given, const
   std::vector<Point>& points = series_[series].points;
   if (lists_) {
     const Place place = insert_value(series, points.size(), given, key);
-    if (place && id) points[*place].id = id;
+    if (place && id) points[*place].id = id;  // else insert_value() has given it one
     return place;
   }
   const std::optional<Datum> value = admit_value(given);
@@ -225,7 +227,7 @@ GraphModel::Place GraphModel::add_value(size_t series, const Datum& given, const
   Place place;
   if (key) {
     place = add_category(*key);
-  } else {
+  } else {  // the value goes behind the last one of its series
     drop_last_nulls(points);
     place = points.size();
     if (*place >= categories_.size()) place = next_category();
@@ -249,7 +251,7 @@ GraphModel::Place GraphModel::insert_value(size_t series, size_t point, const Da
     some_x_ = *x;
     ++last_id_;
     points.insert(at(points, *place), {.value = {}, .x = *x, .id = last_id_});
-  } else if (key) {
+  } else if (key) {  // a new category, on which the values of all series behind it move on
     place = add_category(*key, point);
   } else {  // the series' later values move on by one category
     drop_last_nulls(points);

@@ -140,6 +140,7 @@ void Access::set(const OBDATA& node) {
   if (needs_kind && node.type == type_boolean && attribute.form != Attribute::yes_no) throw Failure{wrong_type};
 
   // The attribute itself says why it can't be this text. The reason that set_property() would give is less exact.
+  // read() also gives the text the spelling that is kept.
   if (!target_.computed && !text.empty()) {
     double unused;
     if (const auto reason = attribute.read(text, unused)) throw Failure{wrong_type, *reason};

@@ -83,8 +83,8 @@ void Column::put(RowSlot slot, Text text) {
 
 // Copies the texts that are still in use into a new arena.
 void Column::remove_dead() {
-  // This takes a look at every cell, which a few dead bytes aren't worth: at least half the arena, or four for each
-  // cell.
+  // This takes a look at every cell, which a few dead bytes aren't worth. So there must be half an arena of them, and
+  // four for each cell.
   const size_t cells = chunks_.size() * chunk_cells;
   most_dead_ = std::max({arena_.bytes() / 2, cells * 4, size_t(1)});
   if (dead_bytes_ < most_dead_) return;

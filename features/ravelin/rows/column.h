@@ -87,7 +87,8 @@ class Column {
   void remove_dead();
   std::byte* cell(RowSlot slot) const { return chunks_[slot / chunk_cells].get() + slot % chunk_cells * width_; }
   bool has_pieces() const { return type_ == type_string || type_ == type_blob; }
-  template <class T>  // as wide as the cells
+  // These two find the cell as cell() does, but with a width that the compiler knows: T is as wide as the cells.
+  template <class T>
   T read(RowSlot slot) const {
     T value;
     std::memcpy(&value, chunks_[slot / chunk_cells].get() + slot % chunk_cells * sizeof value, sizeof value);

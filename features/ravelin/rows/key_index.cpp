@@ -75,7 +75,7 @@ void KeyIndex::remove(SearchKey key, RowSlot slot) {
 
 int32_t KeyIndex::next(SearchKey key, int32_t from, int step) const {
   int32_t row = 0;
-  const Entry entry = used_ ? entries_[place_of(key)] : Entry();
+  const Entry entry = used_ ? entries_[place_of(key)] : Entry();  // at first there is no table to look into
   if (entry.key == key) {
     if (entry.slot == no_slot) row = next_in(several_.find(key)->second, from, step);
     else row = int32_t(rows_->index_of(entry.slot) + 1);
@@ -106,6 +106,7 @@ void KeyIndex::drop_entry(size_t place) {
   // Entries behind this one that found their own places taken move up, or they wouldn't be found behind the gap. None
   // moves to a place before its own.
   for (size_t next = behind(place); entries_[next].key != null_key; next = behind(next)) {
+    // How far `next` is behind another place. The table is a ring, where the first entry follows the last.
     const auto steps_from = [&](size_t other) { return (next - other) & (entries_.size() - 1); };
     if (steps_from(entries_[next].key >> shift_) < steps_from(place)) continue;
     entries_[place] = entries_[next];

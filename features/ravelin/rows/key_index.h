@@ -72,7 +72,7 @@ class KeyIndex {
     while (entries_[place].key != null_key && entries_[place].key != key) place = behind(place);
     return place;
   }
-  size_t behind(size_t place) const { return (place + 1) & (entries_.size() - 1); }
+  size_t behind(size_t place) const { return (place + 1) & (entries_.size() - 1); }  // the first follows the last
   void grow();
   void drop_entry(size_t place);
   // ---- Lists of rows with one key, in the order of the rows
