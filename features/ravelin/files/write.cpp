@@ -37,7 +37,8 @@ class TextOutput {
  public:
   // The file begins with a byte order mark, if the encoding has one.
   TextOutput(const ByteSink& sink, Encoding encoding) : sink_(sink), encoding_(encoding) { sink(mark_of(encoding)); }
-  void row_ends() {                    // to be called behind each row
+  // To be called behind each row.
+  void row_ends() {
     constexpr size_t enough = 30'000;  // characters for one piece
     if (text.size() > enough) flush();
   }

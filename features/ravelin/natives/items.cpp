@@ -145,7 +145,7 @@ struct QuickItem {
   }
   explicit operator bool() const { return store; }
 
-  Store* store = nullptr;  // null: it isn't that simple
+  Store* store = nullptr;  // null: it takes the usual form
   const Column* cells = nullptr;
   int32_t row = 0;
   int column = 0;
