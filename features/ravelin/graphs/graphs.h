@@ -15,8 +15,8 @@ using ModelPtr = std::shared_ptr<GraphModel>;
 // The element's expressions may call scripts, too, so the caller holds store and definition.
 enum class Announce { now, later };
 ModelPtr element_model(Store&, const Block& element, int32_t first, int32_t last, Announce);
-// From which row to which the element has its data if it is asked for where the current row is: those of that row's
-// group if the element stands in the band of a group, else all.
+// The first and last row of the data that an element shows beside the current row. An element in the band of a group
+// shows the group of that row, any other one all rows.
 std::pair<int32_t, int32_t> current_rows_of(Store&, const Block& element);
 
 // ---- Controls, and the pictures of controls and elements. The classes are implemented in the library that draws.
