@@ -12,8 +12,8 @@ using namespace ravelin;
 
 namespace {
 
-// The kind of a type. Only values of one kind can be together in an array: numbers of all types are of one kind, and
-// texts and characters of another.
+// The kind of a type. Only values of one kind can be together in an array: numbers of all types are of one kind, with
+// booleans and enumerated values, and texts and characters of another.
 uint16_t FN_RetrieveArgKind(uint16_t type) {
   if (is_numeric(type) || type == type_boolean || type >= first_class_type) return type_double;
   if (type == type_character) return type_string;

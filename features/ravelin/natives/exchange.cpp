@@ -96,6 +96,7 @@ int32_t ZQ_GetStateStatus(ObThis* s, uint32_t count) {
 
 // ---- Result sets
 
+// ([buffer]): the caller of the component gets the result set.
 int32_t fnGenerateResultSet(ObThis* s, uint32_t count) {
   Call call(s, count);
   return send_result_set(call, call.more() ? call.buffer() : Buffer::primary);
@@ -116,6 +117,7 @@ int32_t fnGenerateResultSet_RS(ObThis* s, uint32_t count) {
   return call.status(object);
 }
 
+// (result set): the object gets a definition and rows made from it.
 int32_t fnCreateZQFromRS(ObThis* s, uint32_t count) {
   Call call(s, count);
   const auto rows = result_set_of(s, call.object());

@@ -105,7 +105,7 @@ namespace {
 // Reads a number of a few digits, as most whole numbers are.
 bool parse_digits(Text text, int64_t& number) {
   const bool negative = text.starts_with(u'-');
-  text.remove_prefix(negative);
+  if (negative) text.remove_prefix(1);
   constexpr size_t most_digits = 18;  // that always fit into 64 bits
   if (text.empty() || text.size() > most_digits) return false;
   number = 0;
