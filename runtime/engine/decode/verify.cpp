@@ -13,7 +13,7 @@ namespace {
 
 // Whether a slot of that kind will do where the pattern of the instruction has the letter.
 bool fits(char letter, char kind, const uint16_t* instruction) {
-  // The arguments for an object of another system are a list of any, in which variables may stand themselves.
+  // The arguments for an object of another system are a list of any, which may also hold packages for variables.
   if (instruction[0] == SM_BUILD_UNBOUNDED_ARRAYLIST && instruction[1] == type_any) letter = 'a';
   switch (letter) {
     case 'x': return true;
@@ -110,14 +110,15 @@ class Verifier {
     out_.targets.assign(code_.size() + 1, false);
     out_.reached.assign(code_.size() + 1, false);
     is_label_.assign(code_.size() + 1, false);
-    for (uint32_t at = 0; at < code_.size(); at += 1 + rt_semfun_args_index(code_[at])) {
-      if (!opcode_info(code_[at])) throw BadCode("unknown instruction " + std::to_string(code_[at]));
-      if (at + rt_semfun_args_index(code_[at]) >= code_.size()) bad(&code_[at], "is cut off");
+    for (uint32_t at = 0; at < code_.size(); at += 1 + opcode_info(code_[at])->operands) {
+      const OpcodeInfo* const info = opcode_info(code_[at]);
+      if (!info) throw BadCode("unknown instruction " + std::to_string(code_[at]));
+      if (at + info->operands >= code_.size()) bad(&code_[at], "is cut off");
       starts_[at] = true;
     }
     starts_[code_.size()] = true;
     is_label_[0] = true;
-    for (uint32_t at = 0; at < code_.size(); at += 1 + rt_semfun_args_index(code_[at])) {
+    for (uint32_t at = 0; at < code_.size(); at += 1 + opcode_info(code_[at])->operands) {
       const JumpTargets jumps = jump_targets(&code_[at]);
       for (int i = 0; i < jumps.count; ++i) {
         if (!is_instruction(jumps.at[i])) bad(&code_[at], "leads into the middle of an instruction");
@@ -228,7 +229,7 @@ void apply_stack_use(const uint16_t* op, StackState& state) {
   std::string& slots = state.slots;
   if (taken + floor_of(state) > slots.size()) bad(op, "takes more than the stack holds");
   const size_t left = slots.size() - taken;
-  const std::string before(slots, left);
+  const std::string before(slots, left);  // the kinds of the slots that it takes
   size_t i = 0;
   expand(takes, op, [&](char letter) {
     if (!fits(letter, before[i], op)) bad(op, "finds another kind of slot");

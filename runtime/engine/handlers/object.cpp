@@ -195,6 +195,7 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   if (!(op[4] & call_posted)) {
     status = object->invokeDynamic(type, event, name(), op[3], lend(arguments).data(), result);
   } else if (const std::optional<uint16_t> slot = slot_to_post(s, op, *object, arguments.data())) {
+    // A call that names the ancestor whose version is to run goes the long way.
     OB_RUNTIME_CLASS* const own = type ? nullptr : object->type->shared;
     const bool posted = own && post_script(s, find_target(*own, *slot), object, arguments);
     status = posted ? call_done : object->invokeStaticAsync(type, *slot, op[3], lend(arguments).data());
