@@ -134,9 +134,6 @@ void release_target(ObThis* s, Slot& target, uint16_t form) {
   else if (target.node.mark == mark_owned) drop_temporary(s, target, /*object_dies=*/false);
 }
 
-// What a handler answers: the run goes on after a failure, too, if there is an exception that can be caught.
-int32_t after(const ObThis* s, bool done) { return done || s->engine.pending_exception; }
-
 // A package for a field of a live control tells the control of the new value.
 int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& target = top[-2];
@@ -148,15 +145,14 @@ int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
   } else if (OBDATA* place = target_place(s, target)) {
     go_on = assign_value(s, *place, value, op[0], /*of_variable=*/false);
   } else {
-    go_on = after(s, !target.node.is_reference());  // an item that isn't there takes nothing
+    go_on = goes_on(s, !target.node.is_reference());  // an item that isn't there takes nothing
   }
   drop_temporary(s, value, /*object_dies=*/false);
   release_target(s, target, op[1]);
   return go_on;
 }
 
-// Increments and compound assignments. If a live control is to be told, a copy of the value changes and is then
-// assigned.
+// Increments and compound assignments. If a live control is to be told, a copy of the value changes, which is assigned.
 int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
   const bool has_value = opcode_info(op[0])->takes == "tv";
   Slot& target = has_value ? top[-2] : top[-1];
@@ -174,7 +170,7 @@ int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
       go_on = change_value(s, *place, value, op[0], /*of_variable=*/false);
     }
   } else {
-    go_on = after(s, !target.node.is_reference());
+    go_on = goes_on(s, !target.node.is_reference());  // as in assign
   }
   if (has_value) drop_temporary(s, value, /*object_dies=*/false);
   release_target(s, target, op[1]);
@@ -300,7 +296,7 @@ static bool assign_date(OBDATA& target, Slot& value, bool of_variable) {
   return true;
 }
 
-// A null operand makes the target null, while counting leaves a null as it is.
+// A null operand makes the target null, while an increment or decrement leaves a null as it is.
 [[gnu::noinline]] static bool change_by_type(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode) {
   const Action& action = actions[opcode];
   if (action.stored == type_any)

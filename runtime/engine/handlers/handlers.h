@@ -59,6 +59,10 @@ inline OBDATA take(Slot& slot) {
   return value;
 }
 
+// What a handler answers when it may have failed: the run goes on then, too, if there is an exception that can be
+// caught.
+inline int32_t goes_on(const ObThis* s, bool done) { return done || s->engine.pending_exception; }
+
 // Operators on values of type any: on the top one, or on the top two. An operation gets the slot for its result, then
 // the operands.
 template <int32_t (*operation)(ObThis*, Slot&, OBDATA)>

@@ -25,16 +25,13 @@ const ConstPool& pool(ObThis* s, uint32_t reference) {
   return s->engine.frame->routine->source->constants;
 }
 
-// What a handler answers: the run goes on after a failure, too, if there is an exception that can be caught.
-int32_t after(const ObThis* s, bool done) { return done || s->engine.pending_exception; }
-
 // Puts a new object into the slot, or null when there is none.
 int32_t put_object(ObThis* s, Slot& slot, OB_OBJECT_BASE* object) {
   if (!object) {
     slot.node = node_null(no_class);
-    return after(s, false);
+    return goes_on(s, /*done=*/false);
   }
-  object->stacked = true;
+  object->stacked = true;  // a slot of the value stack has it now
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
   if (type) slot.node = node_object(object, type->id, type->group->id);
   else slot.node = node_object(object, no_class, no_group);
@@ -70,15 +67,15 @@ int32_t create_using(ObThis* s, Slot* top, const uint16_t*) {
 int32_t field_item_package(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA object = top[-3].node;
   const OBDATA index = top[-1].node;
-  const uint32_t reference = uint32_t(top[-2].node.u);
+  const uint32_t reference = uint32_t(top[-2].node.u);  // where the constants name the field
   drop_temporary(s, top[-3], /*object_dies=*/false);
   if (object.is_null() || !object.is_object() || !object.object) {
     rt_error(s, err_null_object);
-    return after(s, false);
+    return goes_on(s, /*done=*/false);
   }
   if (index.is_null() || int32_t(index.u) < 0) {
     rt_error(s, err_array_boundary);
-    return after(s, false);
+    return goes_on(s, /*done=*/false);
   }
   const uint32_t field = referenced_field(s, pool(s, reference), reference, object.object);
   if (s->engine.pending_exception) return 0;
@@ -97,7 +94,7 @@ int32_t duplicate_target(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA* place = target_place(s, top[-2]);
   if (!place) {
     top[-1].node = node_null(type_any);
-    return after(s, false);
+    return goes_on(s, /*done=*/false);
   }
   top[-1].set(node_borrowed(*place));
   return 1;
@@ -128,7 +125,7 @@ int32_t copy_structure(ObThis* s, Slot* top, const uint16_t* op) {
   if (!value.object->type->structure) return 1;  // an any may hold whatever object
   value.object = value.object->copy();           // also without holders: it may be a result that is only lent
   if (value.object) value.object->stacked = true;
-  return after(s, value.object);
+  return goes_on(s, value.object);
 }
 
 // ---- Calls. The result takes the place of the object or, without one, of the first argument.

@@ -95,7 +95,7 @@ OB_OBJECT_BASE* running_object(ObThis* s) {
 }
 
 int32_t push_object(Slot* top, OB_OBJECT_BASE* object) {
-  object->stacked = true;
+  object->stacked = true;  // a slot of the value stack has it now
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
   if (type) top->node = node_object(object, type->id, type->group->id);
   else top->node = node_object(object, no_class, no_group);

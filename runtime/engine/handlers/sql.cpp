@@ -51,7 +51,7 @@ int32_t select(ObThis* s, Slot* top, const uint16_t* op) {
 }
 
 // in, transaction
-int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
+int32_t change_rows(ObThis* s, Slot* top, const uint16_t* op) {
   Slot* in = top - 1 - op[3];
   return finish(s, in, top, rtdb_change(s, statement_of(op), {in, op[3]}, object_in(top[-1])));
 }
