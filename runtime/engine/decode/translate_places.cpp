@@ -1,5 +1,6 @@
 // From p-code to the loop's instructions: fields, array items, and whatever stores. decode.h explains the decoder's
-// description of the value stack, `stack_`; the comments in code.h say what the operands of each instruction mean.
+// description of the value stack, `stack_`; the comments in code.h say what the operands of each instruction mean. What
+// has no instruction of its own, or not in that case, goes to `general`: an ordinary handler does it.
 #include <cstring>
 
 #include "runtime/classes/classes.h"

@@ -79,7 +79,7 @@ int32_t read_item(ObThis* s, Slot& slot, ScriptArray& items, uint32_t index) {
   slot.set(node_borrowed(*items.at(index)));
   if (!ends) return 1;
   if (!is_single(slot.node, type_decimal)) slot.node = ot_own_value(s, slot.node);
-  if (slot.node.is_object() && slot.node.object) slot.node.object->stacked = true;
+  if (slot.node.is_object() && slot.node.object) slot.node.object->stacked = true;  // only the slot may have it now
   ob_array_free(s, &items);
   return 1;
 }

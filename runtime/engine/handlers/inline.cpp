@@ -160,7 +160,7 @@ int32_t blob(ObThis* s, Slot* top, const uint16_t* op) {
 
 // ---- Questions about any value
 
-int32_t is_null(ObThis* s, Slot* top, const uint16_t*) {
+int32_t value_is_null(ObThis* s, Slot* top, const uint16_t*) {
   const bool null = top[-1].node.is_null();
   drop_temporary(s, top[-1], /*object_dies=*/true);
   top[-1].node = node_boolean(null);

@@ -48,6 +48,7 @@ void bind_generated(DecodedRoutine& routine) {
     ++without_function;
     return;
   }
+  // There the loop hands the routine over to its function.
   for (const uint32_t entry : entries_of(parts.steps)) routine.lean.code[entry].label = ins_labels[ins_MACHINE];
 }
 
