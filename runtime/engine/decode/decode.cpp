@@ -569,7 +569,7 @@ uint16_t Decoder::number_slot(size_t i) { return stack_[i].where == Operand::to_
 uint16_t Decoder::object_slot(size_t i) {
   const uint16_t slot = slot_of(i);
   if (stack_[i].type != known_object) {
-    if (!reads_object(stack_[i])) emit(ins_CHECK_OBJECT, off(slot));
+    if (!make_read_object(stack_[i])) emit(ins_CHECK_OBJECT, off(slot));
     stack_[i].type = known_object;
   }
   return slot;

@@ -255,7 +255,7 @@ class Decoder {
   void let_go(const Operand& target);
   uint16_t field_index(const Operand& offset) const;
   bool make_read_as(uint16_t type);
-  bool reads_object(const Operand&);
+  bool make_read_object(const Operand&);
   void duplicate_target(const uint16_t* op);
 
   // translate_calls.cpp
