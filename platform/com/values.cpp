@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "platform/com/com.h"
+#include "platform/number/number.h"
 #include "platform/text/text.h"
 
 namespace kx::com {
@@ -72,8 +73,13 @@ std::optional<long double> number_in(std::u16string_view text) {
   if (same_name(text, u"true")) return VARIANT_TRUE;  // -1
   if (same_name(text, u"false")) return 0;
   if (!is_number(text)) return {};
-  const bool is_whole = text.size() <= 19 && text.find_first_of(u".eE") == text.npos;
-  if (is_whole) return parse_longlong(text);  // a double would round numbers of more than 15 digits
+  // A double would round whole numbers of more than 15 digits.
+  const bool is_whole = text.find_first_of(u".eE") == text.npos;
+  Decimal exact;
+  if (is_whole && dec_from_string(exact, text) && exact.digits() <= UINT64_MAX) {
+    const long double amount = uint64_t(exact.digits());
+    return exact.negative() ? 0 - amount : amount;
+  }
   return parse_double(text);
 }
 
