@@ -23,7 +23,8 @@ Slot::Parameter Slot::set(const Value& value, bool narrow) {
     const SQLSMALLINT type = is_long ? SQL_WLONGVARCHAR : SQL_WVARCHAR;
     return Parameter{.type = type, .size = size, .data = characters.data() ? characters.data() : u""};
   };
-  constexpr size_t long_text = 4000;  // characters, from where on a text or blob goes as one of the LONG types
+  // Longer ones are announced to the server as one of its types for long values.
+  constexpr size_t long_text = 4000;  // characters
   constexpr SQLLEN long_blob = 8000;  // bytes
   length = 0;
   if (auto* number = std::get_if<int64_t>(&value)) {
