@@ -123,7 +123,7 @@ struct Reader {
     constexpr size_t shortest_row = 4;  // bytes
     plain(count);
     if (count > rest.size() / shortest_row) throw Damaged();
-    if (count >= HREF_IUNKNOWN) throw Damaged();  // types from this number on are built in
+    if (count >= HREF_IUNKNOWN) throw Damaged();  // from this number on, references mean built-in types
     Row* const read = count ? room<Row>(count) : nullptr;
     for (uint32_t i = 0; i < count; ++i) walk(*this, read[i]);
     rows = read;

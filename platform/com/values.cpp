@@ -163,7 +163,7 @@ std::optional<std::u16string> text_for(const VARIANT& v) {
   if (v.vt == VT_UI8) return format_text(u"%llu", v.ullVal);
   if (v.vt == VT_CY) {
     const bool is_negative = v.cyVal < 0;
-    const uint64_t amount = is_negative ? 0 - v.ullVal : v.ullVal;  // unsigned: the lowest number has no counterpart
+    const uint64_t amount = is_negative ? 0 - v.ullVal : v.ullVal;  // the lowest number has no positive counterpart
     return format_text(u"%s%llu.%04d", is_negative ? "-" : "", amount / 10000, int(amount % 10000));
   }
   if (v.vt == VT_DATE) {
@@ -203,6 +203,7 @@ bool change_to_date(std::u16string_view text, Variant& to) {
 // The value as one of another type. `v` isn't a reference (VT_BYREF). After a failure `to` may hold anything.
 HRESULT change(const VARIANT& v, VARTYPE type, Variant& to) {
   if (v.vt == type || type == VT_VARIANT) return VariantCopyInd(&to, &v);
+  // Anything can become empty, but only what is empty can become null.
   if (type == VT_EMPTY || (type == VT_NULL && v.vt == VT_EMPTY)) {
     to = Variant::of_type(type);
     return S_OK;
@@ -330,8 +331,8 @@ double ole_date(const DateTime& value, DateKind kind) {
   return day < 0 ? day - fraction : day + fraction;
 }
 
-// From one double to the next are about a microsecond today, and forty in far centuries. So a time that is no further
-// than that from a whole millisecond was meant to be the millisecond.
+// From one double to the next it is about a microsecond for dates of today, and forty for those of far centuries. So a
+// time that is no further than one such step from a whole millisecond was meant to be that millisecond.
 std::optional<DateTime> from_ole_date(double date) {
   constexpr double micros_of_day = 864e8;
   constexpr double beyond_all_dates = 3e6;  // days: the year 9999 ends before
@@ -401,7 +402,7 @@ HRESULT VariantClear(VARIANT* v) {
 HRESULT VariantCopyInd(VARIANT* to, const VARIANT* from) {
   if (!to || !from) return E_POINTER;
   VARIANT v = plain(*from);
-  const bool is_value = size_of(v.vt) && v.vt != VT_VARIANT;
+  const bool is_value = size_of(v.vt) && v.vt != VT_VARIANT;  // a VARIANT can't hold another, only refer to it
   if (!is_value && !is_nothing(v)) return DISP_E_BADVARTYPE;
   if (v.vt & VT_ARRAY && v.parray) {
     Variant array;

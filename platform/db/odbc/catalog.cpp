@@ -87,7 +87,8 @@ void OdbcConnection::describe_columns(OdbcPrepared& prepared) {
 }
 
 // Gives each column a slot. Bound ones are filled with each row; the others are asked for one by one. No declared
-// length tells how long a text can be, so a bound one may be cut, and must be one that can be read again.
+// length tells how long a text can be, so a bound one may be cut, and must be one that can be read again. Where a
+// statement may have other columns at its next run, nothing is bound.
 void OdbcConnection::bind_columns(OdbcPrepared& prepared) {
   prepared.slots.assign(prepared.columns.size(), {});
   for (size_t i = 0; i < prepared.slots.size(); i++) {

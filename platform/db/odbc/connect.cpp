@@ -25,7 +25,8 @@ void append_attribute(std::u16string& text, std::u16string_view key, std::u16str
   if (needs_braces) text += u'}';
 }
 
-// `connectstring` in `dbparm` says it all; else `servername` is the data source, or `database` when it stands alone.
+// The text begins with `connectstring` in `dbparm`. Without one, `servername` is the data source, or `database` when it
+// stands alone. The user and the password follow.
 void write_connection_text(const Settings& settings, std::u16string& text) {
   std::u16string given = option(settings.dbparm, u"connectstring").value_or(u"");
   // Growing would leave pieces of a password behind.
@@ -166,6 +167,7 @@ ConnectionPtr open(const Settings& settings, Outcome& outcome) {
     return refuse(outcome, u"A secured session reaches such a file by dbms = \"sqlite\" only");
   if (left_database_out && &server == &any_server)
     return refuse(outcome, u"In a secured session the data source itself has to name this database");
+  // These two are all in which links differ.
   const bool guessed_right = server.narrow == guessed.narrow && server.complete == guessed.complete;
   if (!guessed_right || left_database_out) {
     link.reset();

@@ -112,7 +112,7 @@ std::optional<std::u16string> OdbcConnection::ask(std::u16string_view text) {
   Slot slot{};
   slot.kind = link_->narrow() ? SQL_C_CHAR : SQL_C_WCHAR;
   Value value;
-  if (SQL_SUCCEEDED(SQLFetch(question.handle)) && slot.get(question.handle, 0)) slot.value(value);
+  if (SQL_SUCCEEDED(SQLFetch(question.handle)) && slot.get(question.handle, /*column=*/0)) slot.value(value);
   const auto* characters = std::get_if<std::u16string_view>(&value);
   if (!characters) return u"";
   return std::u16string(*characters);
@@ -236,7 +236,8 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
   changed_ = false;
   failed_ = false;
   lost_ = false;
-  // Somebody waits to hear that the work is undone. If some of it may still be there, he must not hear that.
+  // Callers may wait to hear that their work is undone (when_rolled_back). They don't, if some of it may still be
+  // there.
   if (undone && is_work_watched() && !link_broken_) undone = undoes_all();
   if (undone) work_is_undone();
   else work_is_kept();
@@ -340,7 +341,7 @@ std::u16string OdbcConnection::write_values(std::u16string_view text, std::vecto
   if (!manners_.types_texts) return with_literals(text, values);
   // To such a server '5' is what a marker is, a value of the type that fits, while 5 would fit no column of texts. So
   // all values that can be texts are written in quotes.
-  const std::optional<std::u16string> typed = adapt(text, values);
+  const std::optional<std::u16string> typed = adapt(text, values);  // while the values still have their own types
   for (Value& value : values) {
     const bool stays = is_null(value) || std::holds_alternative<Bytes>(value);
     if (!stays) convert(value, Type::text, texts.emplace_back());
@@ -428,7 +429,8 @@ void OdbcConnection::forget_catalog() {
 
 const Outcome& OdbcConnection::execute(std::u16string_view text, std::span<const Value> values, StatementPtr* result) {
   if (result) result->reset();
-  if (begins_with(text, {u""})) return fail(code_refused, u"There is no statement to run");
+  const bool has_no_words = begins_with(text, {u""});
+  if (has_no_words) return fail(code_refused, u"There is no statement to run");
   if (ends_transaction(text)) {
     const bool goes_on = in_transaction_;  // to the caller of begin(), whose next statement begins a new transaction
     end_transaction(begins_with(text, {u"commit"}) ? SQL_COMMIT : SQL_ROLLBACK);
@@ -444,7 +446,7 @@ const Outcome& OdbcConnection::execute(std::u16string_view text, std::span<const
 const Outcome& OdbcConnection::open_cursor(std::u16string_view name, std::u16string_view text,
                                            std::span<const Value> values, StatementPtr& result) {
   result.reset();
-  return run(text, values, &result, static_cursors_, capabilities_.positioned ? name : u"");
+  return run(text, values, &result, /*scrolls=*/static_cursors_, capabilities_.positioned ? name : u"");
 }
 
 const Outcome& OdbcConnection::execute_at(Statement& cursor, std::u16string_view text, std::span<const Value> values) {

@@ -113,6 +113,7 @@ bool Link::connect(std::u16string_view text) {
 bool Link::open(std::u16string_view text) {
   constexpr intptr_t login_seconds = 30;
   SQLSetConnectAttr(handle_, SQL_ATTR_LOGIN_TIMEOUT, reinterpret_cast<void*>(login_seconds), 0);
+  // The null pointers: no window in which the driver could ask for more, and no need for the text that it completes.
   if (!narrow_) {
     return SQL_SUCCEEDED(SQLDriverConnectW(handle_, nullptr, wide(text.data()), SQLSMALLINT(text.size()), nullptr, 0,
                                            nullptr, SQL_DRIVER_NOPROMPT));

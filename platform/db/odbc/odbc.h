@@ -178,8 +178,8 @@ class OdbcConnection : public Connection {
   virtual SQLSMALLINT c_type_of(const Column& column);
   // While the driver reads for a named cursor: of several rows at once, the server would take the last for the current.
   virtual void read_one_by_one(bool /*on*/) {}
-  // The statement that calls a procedure, or a function when it gives a value. Then SQL_... and the marker for an
-  // argument.
+  // The text that calls a procedure, or a function when it gives a value. Then, for one of its arguments, the server's
+  // type (SQL_...) and what stands for the argument in the text.
   virtual std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool gives_value);
   virtual SQLSMALLINT argument_type(Type, SQLSMALLINT usual) { return usual; }
   virtual std::u16string_view argument_marker(const Argument&) { return u"?"; }
@@ -229,7 +229,7 @@ class OdbcConnection : public Connection {
 
   StatementCache<OdbcPrepared> cache_;
   std::vector<OdbcStatement*> open_;  // they must hear when the connection ends
-  std::vector<TypeEntry> types_;
+  std::vector<TypeEntry> types_;      // empty until somebody asks for them
   std::map<std::u16string, std::vector<std::vector<int>>, std::less<>> procedures_;  // see argument_modes
   std::vector<Slot> called_;                 // the arguments of the last procedure, and its result
   std::deque<std::u16string> called_texts_;  // more that these borrow

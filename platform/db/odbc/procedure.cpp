@@ -104,8 +104,8 @@ SQLSMALLINT sql_type(const Slot& slot) {
   }
 }
 
-// The smallest type that holds a whole number. Servers look for a procedure by the types of its arguments, and widen
-// whole numbers but never narrow them.
+// The smallest type that holds a whole number or null. Servers look for a procedure by the types of its arguments, and
+// widen whole numbers but never narrow them.
 SQLSMALLINT narrowest(const Slot& slot) {
   if (slot.length == SQL_NULL_DATA || slot.whole == int16_t(slot.whole)) return SQL_SMALLINT;
   if (slot.whole == int32_t(slot.whole)) return SQL_INTEGER;
@@ -121,7 +121,7 @@ std::u16string OdbcConnection::call_text(std::u16string_view name, std::u16strin
   return text;
 }
 
-// Asked once for each name, since the catalog is slow.
+// The server's catalog is asked once for each name, since it is slow.
 const std::vector<std::vector<int>>& OdbcConnection::argument_modes(std::u16string_view name) {
   const auto known = procedures_.find(name);
   if (known != procedures_.end()) return known->second;
@@ -175,7 +175,7 @@ const Outcome& OdbcConnection::execute_procedure(std::u16string_view text, std::
 // result. Arrays go as texts. `mode` is SQL_PARAM_INPUT, ..._OUTPUT or ..._INPUT_OUTPUT.
 bool OdbcConnection::bind_argument(const OdbcPrepared& prepared, size_t number, Slot& slot, const Argument& given,
                                    int mode) {
-  Argument argument{given.value, given.type};
+  Argument argument{.value = given.value, .type = given.type};
   if (given.items) argument = {std::u16string_view(called_texts_.emplace_back(array_text(*given.items))), Type::text};
   Slot::Parameter to;
   SQLLEN room;
@@ -210,7 +210,7 @@ bool OdbcConnection::take_argument(Slot& slot, Argument& argument) {
 // The arguments stay in `called_` until the next call, since callers borrow the results from there. The last slot is
 // that of a function's own result, whose marker is the first.
 const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument> arguments, Argument* result) {
-  std::vector<Value> values;
+  std::vector<Value> values;  // all that is sent, for `admit`
   for (const Argument& argument : arguments) {
     if (argument.items) values.insert(values.end(), argument.items->begin(), argument.items->end());
     else values.push_back(argument.value);
@@ -229,7 +229,7 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
 
   called_.assign(arguments.size() + 1, {});
   called_texts_.clear();
-  bool is_bound = !result || bind_argument(*prepared, 1, called_.back(), *result, SQL_PARAM_OUTPUT);
+  bool is_bound = !result || bind_argument(*prepared, /*number=*/1, called_.back(), *result, SQL_PARAM_OUTPUT);
   const size_t first_marker = result ? 2 : 1;
   std::vector<int> used_modes;
   for (size_t i = 0; i < arguments.size() && is_bound; i++) {
@@ -241,7 +241,7 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
   if (!is_bound) return fail(code_conversion, u"An argument of the procedure can't be passed");
 
   const SQLRETURN answer = link_->execute(prepared->handle, text);
-  finish(std::move(prepared), answer, nullptr);
+  finish(std::move(prepared), answer, /*result=*/nullptr);
   if (!outcome_.ok()) return outcome_;
 
   changed_ = in_transaction_ || begun_;  // the procedure may have written something

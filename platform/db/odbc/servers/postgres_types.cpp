@@ -159,7 +159,7 @@ bool begins_query(const Token& token) {
 // The text as PREPARE takes it: with $1 for the first marker, and without "explain". Empty for other statements, and
 // for several in one.
 std::u16string prepared_text(std::u16string_view text, const TokenList& tokens) {
-  size_t first = 0;  // goes past "explain" and its options
+  size_t first = 0;  // the first word of the query, behind "explain"
   while (tokens.is(0, u"explain") && first < tokens.size() && !begins_query(tokens[first])) first++;
   if (first == tokens.size() || !begins_query(tokens[first])) return {};
   std::u16string built;
@@ -226,14 +226,14 @@ ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& type
     if (!list.empty()) list += u", ";
     list += type ? type->name : u"unknown";
   }
-  // Within a block, a refusal harms neither the transaction nor the driver's savepoints.
+  // Within a block, a refusal harms neither the transaction nor the driver's savepoints. When an earlier question was
+  // cancelled, its prepared statement may be left: then it is taken away, and there is no answer this time.
   const std::u16string block =
       u"declare detail text; begin execute " +
       postgres_literal(u"prepare kx_question(" + list + u") as " + statement.question) +
       u"; perform set_config('kx.answer', parameter_types::oid[]::text, false) from pg_prepared_statements "
       u"where name = 'kx_question'; deallocate kx_question; "
-      u"exception when duplicate_prepared_statement then deallocate kx_question; "  // left by a question that was
-                                                                                    // cancelled
+      u"exception when duplicate_prepared_statement then deallocate kx_question; "
       u"perform set_config('kx.answer', '', false); "
       u"when others then get stacked diagnostics detail = pg_exception_detail; "
       u"perform set_config('kx.answer', concat_ws(chr(10), sqlstate, sqlerrm, detail), false); end";
@@ -306,8 +306,8 @@ bool ValueTypes::add_types(Types& types, const Types& own, const Answer& answer,
   return has_added;
 }
 
-// The types to write at the markers. First only where the server guesses wrong; if it refuses that, at all
-// markers; and if it refuses that, too, at as many as it takes.
+// The types to write at the markers. First only where the server guesses wrong; if it refuses that, at all markers; and
+// if it refuses that, too, at as many as it takes.
 ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value> values) {
   const size_t count = values.size();
   Types own(count);
@@ -323,6 +323,7 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
     const bool is_whole = guess.guesses[i] == int4 || guess.guesses[i] == int8;
     if (is_whole && own[i] == &literal::whole_real) own[i] = &literal::whole;
   }
+  // Where the server can't guess at a marker, this adds a type, too (find_answer).
   const auto is_taken = [&](Types& types) { return works(statement, types, own, guess, values); };
 
   // A type that is added can change what the server takes the others for, so it is asked after each round.
