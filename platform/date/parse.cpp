@@ -121,7 +121,8 @@ bool Scanner::date_part(Part& part) {
   if (is_digit(peek())) return number(part, 4);
   const DisplaySettings& settings = this->settings();
   const std::u16string_view name = word();
-  part = {find_name(name, {&settings.months, &settings.months_alone, &settings.short_months, &english().months})};
+  part = {};
+  part.value = find_name(name, {&settings.months, &settings.months_alone, &settings.short_months, &english().months});
   return part.value != 0;
 }
 

@@ -19,7 +19,7 @@ namespace kx::db {
 namespace {
 
 std::mutex driver_lock;
-std::map<std::string, Driver, std::less<>> drivers;
+std::map<std::string, Driver, std::less<>> drivers;  // those that were opened, and those of `add_driver`
 
 // Takes a part off the front of the text, up to the next `stop` outside quotes, which goes with it. Answers the part
 // without the blanks around it.
@@ -57,6 +57,7 @@ void tell_unknown_options(std::u16string_view dbparm) {
   }
 }
 
+// The driver of that name. Its library is opened for the first connection. Without one, the message says why.
 Driver open_driver(const std::string& name, std::u16string& message) {
   std::lock_guard guard(driver_lock);
   const auto known = drivers.find(name);

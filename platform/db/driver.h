@@ -25,9 +25,9 @@ constexpr Group group_of(Type type) {
 // Turns a value into one of the type, as a variable of that type would take it: fractions of whole numbers are cut,
 // a missing part of a date and time is filled in. A new text is written to `buffer`. False when it doesn't fit.
 bool convert(Value& value, Type type, std::u16string& buffer);
-// The same for a value from a column. Where a whole number is wanted, a fraction in a column of whole numbers, which
-// some databases allow, doesn't fit, and 28.999999999999996 is 29: a calculation with floating numbers was that
-// imprecise.
+// The same for a value from a column. Two things differ where a whole number is wanted. A fraction in a column of whole
+// numbers, which some databases allow, doesn't fit. And 28.999999999999996 becomes 29, since a calculation with
+// floating numbers can be that imprecise.
 bool convert(Value& value, const Column& column, Type type, std::u16string& buffer);
 std::u16string conversion_message(const Column& column, Type type);
 
