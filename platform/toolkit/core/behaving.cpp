@@ -16,8 +16,9 @@ Mouse::Button held_button(uint32_t flags) {
 // The held keys and buttons are in the message, but Alt isn't.
 Mouse mouse_of(const Message& m) {
   Mouse mouse{.at = unpack_point(m.lparam)};
-  mouse.with = {
-      .shift = bool(m.wparam & shift_held), .control = bool(m.wparam & control_held), .alt = desktop().modifiers().alt};
+  mouse.with.shift = m.wparam & shift_held;
+  mouse.with.control = m.wparam & control_held;
+  mouse.with.alt = desktop().modifiers().alt;
   if (m.message == WM_MOUSEMOVE) {
     mouse.button = held_button(m.wparam);
   } else if (const auto of_button = ButtonMessage::of(m.message)) {

@@ -19,7 +19,7 @@ int64_t share_of(const display::Monitor& monitor, Rect place) {
 
 uint32_t handle_of(const Ref<Widget>& w) { return w ? w->handle() : 0; }
 
-// The owner of a window may be a control in another one, which then is the answer.
+// The window that owns this one. The owner itself may be a control in it.
 Ref<Widget> owning_window(const Widget& w) {
   const Ref<Widget> owner = w.owner();
   return owner ? owner->top_level() : nullptr;
@@ -254,7 +254,7 @@ void Desktop::set_focus(Widget* widget) {
   next->send(WM_SETFOCUS, handle_of(old));
 }
 
-// ---- Modes: somebody has the mouse or the keys to himself
+// ---- Modes, in which one widget has the mouse or the keys to itself
 
 void Desktop::State::change_capture(Widget* to, bool willingly) {
   const Ref<Widget> old = capture.lock();
@@ -275,7 +275,7 @@ void Desktop::grab_keys(Widget* widget) {
   if (widget && !widget->ended()) state_->key_grab = widget->ref();
 }
 
-// Called when something new begins, such as a menu, a message box or work in another window.
+// Called when something new begins: a menu opens, a message box comes up, or another window becomes active.
 void Desktop::cancel_modes() {
   state_->end_tracking(Mouse::cancel);
   state_->alt_alone = false;
