@@ -26,7 +26,8 @@ struct Cargo {
 class DropTarget {
  public:
   virtual bool wants(const Cargo&) const = 0;
-  virtual Drop dragged_over(const Cargo&, Drop by_keys, bool first) = 0;  // answers what a drop here would do
+  // Answers what a drop here would do. `first`: the cargo has just come to this control.
+  virtual Drop dragged_over(const Cargo&, Drop by_keys, bool first) = 0;
   virtual void dragged_away(const Cargo&) = 0;
   // Comes only where dragged_over has agreed. The program that offers the cargo waits until it hears what has become of
   // it, so call `taken` before any script runs. Without that call, nothing was taken.

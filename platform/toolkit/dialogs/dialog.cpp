@@ -137,7 +137,7 @@ Size Dialog::lay_out() {
     width = std::max(width, own);
   }
   for (const Action& action : actions_) buttons += width_of(*action.button) + gap;
-  const int32_t title = width_of(text()) + 6 * around_rows;  // and room for the caption's icon and buttons
+  const int32_t title = width_of(text()) + 6 * around_rows;  // and the rest of the caption
   const int32_t right = std::max({left + width, around_rows + buttons, narrowest, std::min(title, widest_text)});
 
   // The rows, the tabs around them, and the buttons below.
@@ -399,8 +399,8 @@ bool Dialog::take_key(Widget& target, uint32_t key) {
     return true;
   }
   if (long_text_ && (key == key_page_up || key == key_page_down)) {
-    // All lines that are seen but one, by which the reader finds the place again.
-    const int32_t page = long_text_->client().height / draw::metrics(look::font()).height - 1;
+    const int32_t lines_seen = long_text_->client().height / draw::metrics(look::font()).height;
+    const int32_t page = lines_seen - 1;
     long_text_->scroll_lines(key == key_page_up ? -page : page);
     return true;
   }
