@@ -58,7 +58,8 @@ class Desktop {
   void force_cursor(Cursor, bool until_input = false);
   Cursor cursor() const;  // the one that is shown
 
-  // Sees keys and mouse before the widget does, for tips and the like; true: used up. It goes with the Ref.
+  // A watcher sees what keys and mouse do before the widget for which it is meant. True: the widget doesn't get it. The
+  // watcher lasts as long as the caller keeps the Ref.
   using Watcher = std::function<bool(Widget& target, const Message&)>;
   [[nodiscard]] Ref<Watcher> watch_input(Watcher);
 

@@ -14,7 +14,7 @@ class Stamp final : public Widget {
  public:
   draw::ImageRef image;
   size_t frame = 0;
-  Rect area;
+  Rect area;  // of the image, within the stamp
   bool inverted = false;
 
  private:
@@ -26,7 +26,8 @@ class Stamp final : public Widget {
 };
 
 // Ends a stamp when it is painted for the second time. A stamp gets WM_PAINT only when everything around it is painted
-// afresh, and that is to wipe stamps off. One that was left on a hidden window is painted for the first time then.
+// afresh, and that is to wipe stamps off. A stamp that was left on a hidden window is painted for the first time when
+// the window is shown, which doesn't count.
 class Wiper final : public Filter {
  public:
   explicit Wiper(Widget& stamp) : stamp_(stamp), was_seen_(stamp.showing()) {}
@@ -123,7 +124,7 @@ void Picture::stamp(Point in_parent) {
 
   // An old stamp in the same place gives way. With too many, the oldest does as well.
   bool oldest_must_go = stamps_.size() >= most_stamps;
-  for (const std::weak_ptr<Widget>& entry : std::vector(stamps_)) {
+  for (const std::weak_ptr<Widget>& entry : std::vector(stamps_)) {  // a copy, since ending a widget may run scripts
     const Ref<Widget> old = entry.lock();
     if (!old) continue;
     if (oldest_must_go || old->bounds() == place) old->end();
@@ -171,7 +172,7 @@ void Animation::set_centered(bool on) {
 // The clip begins at once, and goes on from frame to frame by a timer.
 bool Animation::play(int32_t from, int32_t to, int32_t times) {
   if (!clip_ || from < 0 || times == 0) return false;
-  const size_t last = std::min(size_t(to), clip_->frames() - 1);  // -1 turns into a huge one
+  const size_t last = std::min(size_t(to), clip_->frames() - 1);  // as a size_t, -1 is beyond all frames
   if (size_t(from) > last) return false;
   stop();
   first_ = size_t(from);

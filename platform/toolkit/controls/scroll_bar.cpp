@@ -46,7 +46,8 @@ void ScrollBar::paint(Canvas& canvas) {
   scroller_.paint(canvas, look::window, enabled(), focused());
 }
 
-// The scroller counts positions from 0, and the parent gets them within the bar's range. Only the thumb has one.
+// The scroller counts positions from 0, and the parent gets them within the bar's range. Only requests of the thumb
+// have one.
 void ScrollBar::tell(std::optional<Scroller::Request> request) {
   invalidate();
   if (!request || !parent()) return;

@@ -85,6 +85,7 @@ int32_t TrackBar::position_at(int32_t pixel) const {
 void TrackBar::paint_ticks(Canvas& canvas) const {
   int32_t step = std::max(tick_step_, 1);
   int32_t factor = 5;
+  // As long as two marks are nearer to each other than `closest_ticks`:
   while (int64_t(step) * rail().width < int64_t(most_ - least_) * closest_ticks) {
     step *= factor;
     factor = factor == 5 ? 2 : 5;
@@ -176,7 +177,7 @@ void TrackBar::on_timer(uint32_t) {
 
 // The thumb is dragged. A press beside it moves it by pages towards the pointer.
 void TrackBar::on_mouse(const Mouse& mouse) {
-  if (mouse.action == Mouse::leave) return;
+  if (mouse.action == Mouse::leave) return;  // a move to the same point follows, and must not seem to stand still
   const int32_t before = pointer_;
   pointer_ = axis_ == Axis::vertical ? mouse.at.y : mouse.at.x;
   if (mouse.presses()) {

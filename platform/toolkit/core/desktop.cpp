@@ -247,7 +247,7 @@ void Desktop::set_focus(Widget* widget) {
     repaint_for_focus(*old, next.get());
     old->send(WM_KILLFOCUS, handle_of(next));
   }
-  if (!next || focus() != next) return;  // a script has moved it on
+  if (!next || focus() != next) return;  // nobody has the focus now, or a script has moved it on
   Inside::pane(*next->top_level()).last_focus = next;
   repaint_for_focus(*next, old.get());
   state_->restart_caret();

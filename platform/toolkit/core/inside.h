@@ -1,4 +1,5 @@
-// What the files behind Widget and Desktop share. Controls don't include it; frames and the test user do.
+// What the files behind Widget and Desktop share. Controls don't include it; frames do, and the user whom tests
+// simulate.
 #pragma once
 #include <chrono>
 #include <deque>
@@ -27,7 +28,7 @@ struct Pane {
   // What the display has been told
   std::optional<display::WindowSpec> shown;
   std::vector<display::AccessNode> description;
-  std::unordered_map<uint64_t, uint32_t> node_ids;  // by handle and part
+  std::unordered_map<uint64_t, uint32_t> node_ids;  // of the description, by handle and part
   Ref<const draw::Image> icon;
   Cursor cursor;
   Rect caret;
@@ -125,8 +126,8 @@ struct Desktop::State final : MessageSource {
     std::deque<display::Event> events;
   };
   const Ref<Inbox> inbox = std::make_shared<Inbox>(queue);
-  std::optional<uint32_t> input_time;  // of the key or button that is with its widget
-  std::vector<std::weak_ptr<Watcher>> watchers;
+  std::optional<uint32_t> input_time;            // of the key or button that is with its widget
+  std::vector<std::weak_ptr<Watcher>> watchers;  // see Desktop::watch_input
   // The desktop's own dialogs that are open, by request, with the person's answer once there is one.
   std::map<int32_t, std::optional<display::Event::Choice>> dialogs;
   uint32_t awaited_focus = 0;  // the window for which we have asked for the keyboard
@@ -195,7 +196,7 @@ struct Desktop::State final : MessageSource {
   std::deque<uint32_t> unpainted;  // widgets that are due for WM_PAINT
   bool damaged = false;            // the display is behind
   bool caret_lit = true;
-  int32_t blinks_left = 0;
+  int32_t blinks_left = 0;                                          // until the caret stays lit
   std::optional<std::chrono::steady_clock::time_point> busy_since;  // the first `update` since the queue was empty
   std::chrono::steady_clock::duration painting_time{};              // what `update` has taken since then
   bool next_paint(Message&, bool remove) override;
@@ -207,7 +208,7 @@ struct Desktop::State final : MessageSource {
   // ---- presenting.cpp
   std::unique_ptr<display::Display> display;
   std::optional<display::Screen> screen;
-  bool display_tried = false;
+  bool display_tried = false;       // open_display has looked for one
   bool joins_session = false;       // the user's, as soon as there is something to show
   Desktop* relieved = nullptr;      // another thread's, which leaves the session then
   std::function<bool()> test_user;  // the display is a test's, which wants no pixels. True: it has more to do
@@ -269,7 +270,7 @@ struct Inside {
 };
 
 inline Desktop::State& state() { return Desktop::State::of_thread(); }
-Accessible accessible(const Widget&);
+Accessible accessible(const Widget&);  // all that a screen reader gets, from Widget::describe and elsewhere
 
 // The key flags in the wparam of mouse messages.
 enum MouseFlag : uint32_t { left_held = 1, right_held = 2, shift_held = 4, control_held = 8, middle_held = 16 };

@@ -105,7 +105,7 @@ std::optional<Message> wheel_message(const Widget& target, int32_t turn) {
 // A tracker (inside.h) gets all that the mouse does, and widgets get nothing.
 std::optional<Message> tracked(const Event& event) {
   Desktop::State& s = state();
-  // A release that went to another program ends the tracking now.
+  // The button has come up, be it now or, unseen, over another program.
   if (!s.queue->key_down(key_left_button)) return call_message([&s] { s.end_tracking(Mouse::up); });
   if (event.kind != Event::pointer_move) return {};
   return call_message([&s] {
@@ -231,7 +231,8 @@ bool Desktop::State::move_to_frame(Widget& target, Message& m, Input& input) {
   if (m.message < WM_MOUSEMOVE || m.message > WM_MBUTTONDBLCLK) return true;
   const int32_t answer = target.send(WM_NCHITTEST, 0, pack_words(pointer.x, pointer.y));
   if (target.ended()) return false;
-  if (answer < 0 || answer > int32_t(Hit::help) || Hit(answer) == Hit::client) return true;
+  const bool is_hit = answer >= 0 && answer <= int32_t(Hit::help);  // the last one; a script may answer anything
+  if (!is_hit || Hit(answer) == Hit::client) return true;
   input.hit = Hit(answer);
   m = {.window = m.window,
        .message = m.message - WM_MOUSEMOVE + WM_NCMOUSEMOVE,
@@ -242,6 +243,8 @@ bool Desktop::State::move_to_frame(Widget& target, Message& m, Input& input) {
   return true;
 }
 
+// Hands a message of the mouse to its widget, after all that a press or movement does besides: to tips, watchers,
+// popups, the active window and the cursor.
 int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const Input& input) {
   const bool in_client = input.hit == Hit::client;
   const uint32_t number = in_client ? m.message : m.message - WM_NCMOUSEMOVE + WM_MOUSEMOVE;

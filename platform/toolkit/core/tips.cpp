@@ -36,10 +36,11 @@ class Tip final : public Widget {
     const std::u16string now = about->tip_at(about->from_screen(pointer));  // a script may have changed it
     if (now.empty()) return put_away();
     store_text(now);
-    const Rect cursor{pointer.x, pointer.y - 4, 1, cursor_height + 4};
+    const Rect cursor{pointer.x, pointer.y - 4, 1, cursor_height + 4};  // and a little room above it
     desktop().place_popup(*this, cursor, look::tool_tip_size(text()), look::Direction::down);
     set_visible(true);
-    start_timer(id, reading_time + time_per_letter * uint32_t(std::min<size_t>(text().size(), 1000)));
+    const auto letters = uint32_t(std::min<size_t>(text().size(), 1000));  // even a huge text goes after a minute
+    start_timer(id, reading_time + time_per_letter * letters);
   }
 };
 

@@ -185,13 +185,13 @@ void Widget::focus() { desktop().set_focus(this); }
 void Widget::capture_mouse() { desktop().set_capture(this); }
 
 void Widget::release_mouse() {
-  if (has_mouse()) state().change_capture(nullptr, true);
+  if (has_mouse()) state().change_capture(nullptr, /*willingly=*/true);
 }
 
 // A script that hears of WM_SHOWWINDOW may show or hide the widget itself, or end it. Then there is nothing left to do.
 void Widget::set_visible(bool visible) {
   if (visible == visible_ || ending_) return;
-  if (ended()) {
+  if (ended()) {  // or not begun yet, and then it begins like this
     visible_ = visible;
     return;
   }

@@ -38,7 +38,7 @@ bool is_button(const Widget& widget) { return dynamic_cast<const PushButton*>(&w
 Size size_of_text(std::u16string_view text, Size most) {
   Size size = draw::measure(text, look::font(), {.wrap = true}, widest_text);
   if (size.height > most.height) size = draw::measure(text, look::font(), {.wrap = true}, most.width);
-  return {size.width + 1, size.height};
+  return {size.width + 1, size.height};  // a pixel to spare
 }
 
 }  // namespace
@@ -127,7 +127,7 @@ Size Dialog::lay_out() {
   // How wide the widest label, the widest row and all buttons together are.
   int32_t labels = 0;
   int32_t width = 0;
-  int32_t buttons = -gap;  // each button adds a gap, and there is one less of these
+  int32_t buttons = -gap;  // there is one gap less than there are buttons
   for (const Row& row : rows_)
     if (row.labelled()) labels = std::max(labels, width_of(row.text) + around_rows);
   for (const Row& row : rows_) {
@@ -421,7 +421,7 @@ bool Dialog::take_key(Widget& target, uint32_t key) {
 bool Dialog::take_mnemonic(char16_t letter) {
   for (const Row& row : rows_) {
     if (!row.field || !row.field->enabled() || !row.field->visible()) continue;
-    auto* button = dynamic_cast<Button*>(row.field.get());
+    auto* button = dynamic_cast<Button*>(row.field.get());  // a check box, say, shows its text itself
     const std::u16string& label = button ? button->text() : row.text;
     if (!has_mnemonic(label, letter)) continue;
     if (auto* edit = dynamic_cast<Edit*>(row.field.get())) edit->select_all();  // as Tab does

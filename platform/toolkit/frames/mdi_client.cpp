@@ -1,8 +1,8 @@
 // Which sheet is active, and where the sheets lie.
 #include "platform/toolkit/frames/mdi_client.h"
 
-#include <cmath>
 #include <algorithm>
+#include <cmath>
 
 #include "platform/toolkit/core/inside.h"
 
@@ -76,7 +76,7 @@ void MdiClient::change_active(const Ref<Window>& next) {
   }
   const bool gives_way = maximized && old != active();
   if (gives_way && !old->ending() && old->state() == State::maximized)
-    old->enter_state(State::normal, old->normal_bounds());
+    old->enter_state(State::normal, old->normal_bounds());  // set_state would make it active again
   const bool next_is_maximized = next && next->state() == State::maximized;
   if (maximized || next_is_maximized) refresh_frame();
   if (!next) return;
@@ -218,6 +218,7 @@ void MdiClient::cascade() {
   cascade_step_ = 0;
   for (const Ref<Window>& sheet : all) {
     Rect place = next_place();
+    // A sheet that people can't size keeps its size.
     if (sheet->frame().edge != Frame::sizing) place = {place.x, place.y, sheet->bounds().width, sheet->bounds().height};
     sheet->set_bounds(place);
   }
@@ -350,14 +351,14 @@ int32_t MdiClient::on_other(const Message& m) {
     case WM_MDIDESTROY:
       if (sheet) sheet->end();
       return 0;
-    case WM_MDINEXT: activate_next(m.lparam); return 0;
-    case WM_MDITILE: tile(m.wparam & 1); return 1;
+    case WM_MDINEXT: activate_next(/*backward=*/m.lparam); return 0;
+    case WM_MDITILE: tile(/*horizontal=*/m.wparam & 1); return 1;
     case WM_MDICASCADE: cascade(); return 1;
     case WM_MDIICONARRANGE: arrange_icons(); return 0;
     case WM_HSCROLL:
     case WM_VSCROLL:
       Widget::on_other(m);
-      if (scroll_request(m).code == ScrollCode::end) fit_bars();  // no longer to where no sheet lies now
+      if (scroll_request(m).code == ScrollCode::end) fit_bars();  // the ranges shrink to where sheets lie now
       return 0;
     default: return Widget::on_other(m);
   }

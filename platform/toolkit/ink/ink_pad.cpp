@@ -123,13 +123,9 @@ Cursor InkPad::cursor_at(Point at) const {
   return {selection_bounds().contains(at) ? "move" : "crosshair"};
 }
 
-void InkPad::describe(Accessible& self) const {
-  if (self.role == Accessible().role) self.role = "drawing area";
-}
-
 // ---- Work
 
-// A stroke of the pen becomes ink with the release, one of the lasso selects.
+// When the button comes up, a stroke of the pen becomes ink, and one of the lasso selects strokes.
 void InkPad::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) return begin_work(mouse);
   if (work_ == Work::none) return;

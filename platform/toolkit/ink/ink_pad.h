@@ -36,7 +36,7 @@ class InkPad : public Widget {
   draw::ImageRef snapshot(bool with_ink);  // of the client area
 
   Cursor cursor_at(Point) const override;
-  void describe(Accessible&) const override;
+  void describe(Accessible& about) const override { about.role = "drawing area"; }
 
  protected:
   void paint(Canvas&) override;
