@@ -28,8 +28,9 @@ class Desktop {
   Rect screen() const;               // the main monitor; 1280 x 800 without a display
   Rect work_area() const;            // of the monitor with the active window, without the desktop's own bars
   Rect work_area(Rect place) const;  // of the monitor that shows a place in the active window, or of a window
-  // Puts a menu, list or tip next to a place on the screen: on that side if there is room, else on the other.
-  // `from_right` aligns the right edges above and below.
+  // Puts a menu, list or tip next to the place `beside` on the screen: on the side that is asked for if there is room,
+  // else on the opposite one. Above or below the place, the left edges are in line, or with `from_right` the right
+  // ones.
   void place_popup(Widget& popup, Rect beside, Size, look::Direction, bool from_right = false);
   std::u16string application_name;    // for the desktop's bar; empty: the name of the program's file
   display::Display* display() const;  // loads it; null when there is none
@@ -49,12 +50,12 @@ class Desktop {
   char16_t latin_letter(char16_t typed) const;
   Stylus stylus() const;
   uint32_t input_time() const;  // when the key or button was pressed; outside of input: now
-  Ref<Widget> capture() const;
+  Ref<Widget> capture() const;  // the widget that gets all that the mouse does, wherever the pointer is
   void set_capture(Widget*);
   void use_up_key(const Widget& by);  // the key that this widget is being asked about types nothing
   void grab_keys(Widget*);            // a menu: keys come here, unseen by shortcuts, and the focus stays where it is
   void cancel_modes();                // closes popups and takes the mouse from whoever has it
-  // Shown whatever lies under the pointer: until it is set to none, or only until the next input.
+  // Shows this cursor whatever lies under the pointer: until it is set to none, or only until the next input.
   void force_cursor(Cursor, bool until_input = false);
   Cursor cursor() const;  // the one that is shown
 
