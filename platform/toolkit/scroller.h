@@ -38,7 +38,7 @@ class Scroller {
   static constexpr uint32_t repeat_timer = 1;  // of bars whose button is held
   struct Request {
     ScrollCode code;
-    int32_t position;  // of the thumb
+    int32_t position = 0;  // of the thumb; the other requests have none
   };
 
   explicit Scroller(Axis axis) : axis_(axis) {}
