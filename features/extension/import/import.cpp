@@ -274,7 +274,8 @@ int32_t ob_save_dll_to_kxd(int32_t count, const char16_t* const* words) {
   const fs::path library = fs::absolute(native_path(wide_text(words[library_word])), ignored).lexically_normal();
   const bool is_new = !keep || !fs::exists(library, ignored);
   if (!prepare_library(library, keep)) return 0;
-  const ThreadBinding binding(nullptr);  // a new session takes the thread over; this gives the caller's back at the end
+  // Each import makes a session, which takes the thread over. This gives the caller's back at the end.
+  const ThreadBinding binding(nullptr);
   bool any = false;
   for (const char16_t* pattern : std::span(words, size_t(count)).subspan(size_t(library_word) + 1)) {
     const std::vector<std::string> files = matching_files(native_path(wide_text(pattern)));
