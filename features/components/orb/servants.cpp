@@ -35,9 +35,9 @@ struct Raised : CORBA::UserException {
   Stream stream;
 };
 
-// The ORB lets through only exceptions that are on the operation's list. Here the list has one place, and a thread
-// fills in what its handler has raised. The ORB reads it after the Upcall below has been unwound, so it can't lie in
-// there.
+// The ORB lets through only exceptions that are on the operation's list. Here that has one place, into which a thread
+// puts what its handler has raised. The ORB reads the list after the Upcall below has been unwound, so it isn't part of
+// that.
 thread_local std::string raised_id;
 thread_local const char* may_raise = "";
 
@@ -51,7 +51,7 @@ struct Upcall : omniCallDescriptor {
     const MemoryEmergency no_reserve(/*is_one=*/false);  // calls may not use up the memory that is put by
     StreamAccess::take(stream, from);
   } catch (const std::bad_alloc&) {
-    throw CORBA::NO_MEMORY(0, CORBA::COMPLETED_NO);
+    throw CORBA::NO_MEMORY(/*minor=*/0, CORBA::COMPLETED_NO);
   }
   void marshalReturnedValues(cdrStream& to) override { StreamAccess::send(stream, to); }
   static void run(omniCallDescriptor* descriptor, omniServant*) {
@@ -99,8 +99,8 @@ struct Servant : PortableServer::ServantBase {
   const Handler handler;
 };
 
-// Where the ORB looks for our objects (CORBA's "POA"). Of the ORB's adapters this is the one whose objects have the
-// same key in an address, so that those with a well-known key can be reached. The first object opens the port.
+// Where the ORB looks for our objects (CORBA's "POA"). The ORB has several such adapters. With this one an address like
+// "corbaloc::HOST:PORT/KEY" leads to the object that has the key. The first object opens the port.
 PortableServer::POA_ptr adapter() {
   static std::mutex mutex;
   static PortableServer::POA_var known;
@@ -129,7 +129,7 @@ std::string new_secret() {
   if (getentropy(random, sizeof random) != 0) throw CORBA::NO_RESOURCES();
   std::string key(secret_mark);
   for (const uint8_t byte : random)
-    for (const int digit : {byte >> 4, byte & 15}) key += "0123456789abcdef"[digit];
+    for (const int digit : {byte >> 4, byte & 15}) key += "0123456789abcdef"[digit];  // two for each byte
   const std::lock_guard lock(secrets_mutex);
   secrets.insert(key);
   return key;

@@ -51,7 +51,7 @@ int verify_chain(int good, X509_STORE_CTX* chain) {
     const int reason = X509_STORE_CTX_get_error(chain);
     if (!trusted(X509_STORE_CTX_get_current_cert(chain), reason)) return false;
   }
-  X509_STORE_CTX_set_error(chain, X509_V_OK);
+  X509_STORE_CTX_set_error(chain, X509_V_OK);  // a fault that was accepted counts as none
   return true;
 }
 
@@ -75,8 +75,8 @@ struct Context : sslContext {
   void set_privatekey() override {
     if (!tls.key.empty()) sslContext::set_privatekey();
   }
-  // The ORB calls this once for each context. What its name says is of no use any more, so it does something else: a
-  // session that goes on with another connection would bring its old certificates.
+  // The ORB calls this once for each context. What its name says is of no use any more, so it does something else: it
+  // keeps TLS sessions from going on in another connection, which would bring back their old certificates.
   void set_ephemeralRSA() override {
     SSL_CTX_set_options(get_SSL_CTX(), SSL_OP_NO_TICKET);
     SSL_CTX_set_session_cache_mode(get_SSL_CTX(), SSL_SESS_CACHE_OFF);

@@ -100,8 +100,8 @@ class ObZorvImporter {
     if (!type) refuse(u"Can not declare class:%s\n", name);
     group->object_type = ob_get_ancestor_system_class(s_, type).id();
     constexpr uint16_t kind_bits = 7 << 2;  // see OB_GROUP_DATA::kind()
-    constexpr uint16_t complete = 2 << 2;
-    group->flags = uint16_t((group->flags & ~kind_bits) | complete);
+    constexpr uint16_t complete_kind = 2 << 2;
+    group->flags = uint16_t((group->flags & ~kind_bits) | complete_kind);
     if (group->group_name() != name) group->name = add_text(group->constants, name);
     constexpr int no_reference = 3;  // the levels of references are lower
     ob_add_glbsym_class(*group, name, /*declaration=*/true, no_reference, group->id, id, group->object_type);
@@ -132,9 +132,9 @@ class ObZorvImporter {
       declaration.parameters.push_back({parameter.name, parameter_type, parameter.mode, parameter.bounds});
     }
     const size_t place = type.entry->prototypes.size();
-    const bool is_own_event = routine.system_event.empty();
+    const bool has_parameters = routine.system_event.empty();  // else an event has those of the system event
     uint16_t index = none;
-    if (routine.event) index = ob_new_event(s_, type, declaration, routine.system_event, is_own_event);
+    if (routine.event) index = ob_new_event(s_, type, declaration, routine.system_event, has_parameters);
     else index = ob_type_proto_decl(s_, type, declaration);
     if (index != place) refuse(u"Duplicate routine:%s in class:%s\n", routine.name, type.name());
     if (routine.event) ob_rout_declare(type, index);  // events run only where there is a routine

@@ -8,6 +8,7 @@
 namespace kx::model {
 namespace {
 
+// The keys have the identifiers of generators for names, and values with the names that are used below.
 constexpr char16_t all_keys[] = u"HKEY_LOCAL_MACHINE\\Software\\Heltrix\\Quarvelstone\\10.0\\CLSID";
 
 std::u16string id_text(const KXCLSID& id) { return guid_text(std::bit_cast<Guid>(id)); }
@@ -19,8 +20,8 @@ std::u16string value_of(const KXCLSID& id, std::u16string_view name) {
   return registry_text(*value);
 }
 
-// Null when the library can't be loaded, or has no such generator. Else it stays loaded, since
-// the generator's code lies there.
+// Null when the library can't be loaded, or has no such generator. Else the library stays loaded, since it has the
+// generator's code.
 Held<KXIUnknown> load_generator(const KXCLSID& id, std::u16string_view library) {
   const std::shared_ptr<Module> module = library.empty() ? nullptr : load_module(library);
   if (!module) return {};

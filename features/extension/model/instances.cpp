@@ -150,7 +150,7 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
   }
   KXRESULT EndCall() override {
     if (!s || !begun_) return 0;
-    const Running last(s);  // a call itself, so that its end is the outermost one when the level is back at 0
+    const Running last(s);  // collects the garbage at the end of this function, if no other call is left by then
     --begun_;
     --s->engine.call_level;
     return 0;
@@ -244,7 +244,7 @@ KXRESULT Instance::get(const Member* member, KXIValue** out) {
   if (!member || !member->readable || !out) return nothing(out);
   *out = nullptr;
   if (member->indirect) {
-    // The function may be private: `open` leaves that to the field, which is readable.
+    // `open`: the function may be private, since it runs for everybody who may read the field.
     const KXRESULT status = run(member->get, MemberAccess::open, /*given=*/{}, out, /*why=*/nullptr);
     if (status < 0 || !*out) return fail;
     return 0;

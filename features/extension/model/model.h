@@ -1,4 +1,5 @@
-// What the objects of the component model have in common: counting, interfaces, lists, and their tie to a runtime.
+// What the objects of kx/object_model.h ("the model") have in common: counting, interfaces, lists, and their tie to a
+// runtime.
 #pragma once
 #include <algorithm>
 #include <atomic>
@@ -111,6 +112,7 @@ class Counted : public Main, public More... {
   virtual bool is_also(const KXIID&) const { return false; }  // a further name of the main interface
 
  private:
+  // Finds the interface `Face` of this object if it is the one that is asked for.
   template <class Face>
   void offer(const KXIID& id, void*& found) {
     if (!found && KXUtil_IsEqualKXIID(id, Face::iid)) found = static_cast<Face*>(this);

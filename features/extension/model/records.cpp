@@ -60,8 +60,8 @@ bool is_valid(const DateTime&) { return true; }  // an impossible date is put ri
 bool is_valid(const Decimal& number) { return dec_valid(number); }
 
 // What decimals, dates and times have in common: a record or null, which can be copied, compared and turned into a
-// blob. `Self` is the class that is built on this, `Main` its interface, and `Access` the one that gives the record
-// away.
+// blob. `Self` is the class that is built on this, `Main` its interface, and `Access` the one that hands out the
+// record.
 template <class Self, class Record, class Main, class Access, class... More>
 class OfRecord : public Counted<Main, More..., Access> {
  public:
@@ -71,7 +71,7 @@ class OfRecord : public Counted<Main, More..., Access> {
   KXRESULT IsNull(int32_t* out) override { return answer(out, !record_); }
   KXRESULT GetRecord(const void** out) override { return answer(out, record_ ? &*record_ : nullptr); }
   KXRESULT ToBlob(KXIBlob** out) override {
-    if (!record_) return create<Blob>(out, 0, nullptr);
+    if (!record_) return create<Blob>(out, /*length=*/0, /*bytes=*/nullptr);
     return create<Blob>(out, sizeof(Record), &*record_);
   }
   KXRESULT FromBlob(KXIBlob* blob) override {
@@ -85,7 +85,7 @@ class OfRecord : public Counted<Main, More..., Access> {
     record_ = given;
     return 0;
   }
-  // Most classes below have only one of the two.
+  // A class below has one of these two at most.
   KXRESULT ToText(KXIString** out) override { return nothing(out); }
   KXRESULT FromText(KXIString*) override { return fail; }
 

@@ -17,6 +17,7 @@ namespace {
 // All objects of the model that live in one runtime. When it ends, they are left without a runtime.
 struct Residents final : FeatureState {
   std::unordered_set<InRuntime*> all;
+  // Tells the collector which objects the values refer to.
   void mark(ObThis* s) override {
     for (const InRuntime* one : all) ob_mark_value_references(s, one->node);
   }
@@ -165,17 +166,17 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
 
   // An option is one of the bits that say what scripts may not do.
   KXRESULT GetOption(uint32_t index, int32_t* out) override {
-    if (!s || index >= options) return fail;
+    if (!s || index >= option_count) return fail;
     return answer(out, s->restrictions >> index & 1);
   }
   KXRESULT SetOption(uint32_t index, int32_t on) override {
-    if (!s || index >= options) return fail;
+    if (!s || index >= option_count) return fail;
     s->restrictions = (s->restrictions & ~(1u << index)) | uint32_t(on != 0) << index;
     return 0;
   }
 
  private:
-  static constexpr uint32_t options = 7;
+  static constexpr uint32_t option_count = 7;
   std::u16string application_;
   std::u16string libraries_;  // with semicolons between them
   const bool owner_ = false;  // the runtime is this object's to make and end

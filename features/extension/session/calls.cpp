@@ -87,8 +87,8 @@ int32_t result_code(int32_t status) {
 // for a call of their own method ("incoming"): its result keeps the type that the method declares.
 void keep_result(Context& context, ValueList& list, OBDATA result) {
   const bool untyped = result.is_null() && result.type == type_any;
-  if (list.use == ValueList::none) drop(context, result);  // the list was freed while the script ran
-  else if (untyped) store_null(context, list.result.place());
+  if (list.use == ValueList::none) drop(context, result);      // the list was freed while the script ran
+  else if (untyped) store_null(context, list.result.place());  // null of the type that the result has already
   else if (list.use == ValueList::incoming) store(context, list.result.place(), result);
   else list.result.take(result);
 }
@@ -159,7 +159,7 @@ int32_t invoke(Context& context, const ClassPlace& type, OB_OBJECT_BASE* object,
   OBDATA result;
   int32_t status;
   if (object && object->isNonLocal()) {
-    status = object->invokeStatic(nullptr, id, uint32_t(matched->size()), matched->begin(), result);
+    status = object->invokeStatic(/*type=*/nullptr, id, uint32_t(matched->size()), matched->begin(), result);
   } else {
     OB_RUNTIME_CLASS* const local = ob_get_runtime_class(s, type.group, type.id());
     status = local->invokeStatic(s, object, id, *matched, result);

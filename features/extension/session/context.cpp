@@ -28,6 +28,7 @@ Context::~Context() {
   end_sessions(*this);
 }
 
+// Tells the collector which objects the values refer to.
 void Context::mark(ObThis*) {
   for (const Value& value : values_)
     if (value.owner) ob_mark_value_references(s, value.own);
@@ -59,7 +60,7 @@ Value& Context::new_value(Value::Owner owner) {
   }
   value->own = node_null(type_any);
   value->owner = owner;
-  if (owner == Value::frame) framed_.push_back(value);
+  if (owner == Value::frame) framed_.push_back(value);  // the list of all values of frames, the innermost frame's last
   return *value;
 }
 
@@ -119,7 +120,7 @@ void Context::give_back(const void* block) {
 
 // ---- Frames
 
-// Ends the values of frames, from the last one back to the one with the number `first`.
+// Ends values of frames, from the last one back to the one with the number `first`.
 void Context::end_framed(size_t first) {
   while (framed_.size() > first) {
     Value& last = *framed_.back();
@@ -128,6 +129,7 @@ void Context::end_framed(size_t first) {
   }
 }
 
+// Answers how deep the session is in calls now, as extensions expect.
 int32_t Context::push_frame() {
   frames_.push_back(framed_.size());
   ++s->engine.call_level;

@@ -43,7 +43,7 @@ std::optional<std::u16string> date_text(Context& context, const void* handle, ui
       find_method(context, Context::handle(functions), u"string", /*event=*/false, signature, /*public_only=*/true);
   KXCallInfo info;
   if (!handle) return {};
-  if (init_call(context, Context::handle(functions), method, &info)) return {};
+  if (init_call(context, Context::handle(functions), method, &info) != KXR_OK) return {};
   ValueList& list = *context.list(&info);
 
   // No script runs while an exception is pending, but its handler may want to tell the time.

@@ -39,7 +39,7 @@ Handles::Entry& Handles::add(Entry::Kind kind) {
 
 // Ends the handle, and leaves its entry to another.
 void Handles::drop(Entry& entry) {
-  if (entry.native.object) orphans_.push_back(entry.native);  // somebody still has to destroy it
+  if (entry.native.object) orphans_.push_back(entry.native);  // destroy_orphans() ends it later
   unused_.push_back(number_of(entry.token));
   entry = {};
 }
@@ -154,6 +154,7 @@ ClassPlace Context::type(KXClass* handle) {
 Place Context::place(Token handle) {
   const Handles::Entry* const entry = handles.find(handle);
   Place found;
+  // The part is copied: looking for a variable may run constructors, and these may change the table.
   if (entry && entry->value) found = entry->value->place();
   else if (entry && entry->kind == Handles::Entry::a_part) found = place(Part(entry->part));
   if (!found && handle) refuse(u"it has used a value that doesn't exist");

@@ -5,10 +5,13 @@
 
 namespace kx::extension {
 
-// ---- lookups.cpp
+// ---- lookups.cpp: what isn't found is KX_NO_ID, null, -1 or an empty text
 
+// `signature` has the letters of the types, as the compiler makes them: "SA" answers a string and takes an any. An
+// empty one takes the first method of that name.
 KXId find_method(Context&, KXClass*, std::u16string_view name, bool event, std::u16string_view signature,
                  bool public_only);
+// `types` names those of the arguments, as in "long, ref string[]".
 KXId find_method_by_types(Context&, KXClass*, std::u16string_view name, bool event, std::u16string_view types);
 KXId find_event(Context&, KXClass*, std::u16string_view system_event);
 KXGroup* find_group(Context&, std::u16string_view name, int32_t kind);

@@ -86,6 +86,7 @@ class CKX_ResultSetAccessor final : public IKX_ResultSetAccessor {
 
   bool GetItemData(uint32_t row, uint32_t column, IKX_ItemDataReceiver* receiver) override {
     const uint16_t type = column - 1 < columns_.size() ? columns_[column - 1].type : uint16_t(type_void);
+    // Types behind datetime came later, and extensions know no form for their data.
     const bool has_form = type != type_void && type != type_any && type <= type_datetime;
     if (!receiver || !has_form) return false;
     if (type == type_blob) return true;  // blobs aren't delivered
@@ -147,6 +148,7 @@ class Receiver final : public IKX_ItemDataReceiver {
     std::memcpy(&value, data_, sizeof value);
     return true;
   }
+  // The next three make the cell, or its text, of the data.
   template <class T>
   void number() {
     T value;

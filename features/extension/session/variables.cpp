@@ -25,7 +25,7 @@ std::vector<FieldInfo> indirect_fields(ObThis* s, const ClassPlace& type) {
   return all;
 }
 
-// Nothing, and a mistake of the extension, when there is no such field.
+// Answers nothing when there is no such field, which counts as a mistake of the extension.
 std::optional<FieldInfo> find_indirect(Context& context, const ClassPlace& type, KXId id) {
   const std::vector<FieldInfo> all = type ? indirect_fields(context.s, type) : std::vector<FieldInfo>();
   const size_t number = id & ~indirect_field;
@@ -46,7 +46,7 @@ Place read_indirect(Context& context, OB_OBJECT_BASE& object, KXId id) {
   if (!field) return {};
   const KXId get = accessor(context, *field, FieldFunction::get);
   KXCallInfo info;
-  if (init_call(context, Context::handle(type), get, &info)) return {};
+  if (init_call(context, Context::handle(type), get, &info) != KXR_OK) return {};
   ValueList* const list = context.list(&info);
   const int32_t status = invoke(context, type, &object, get, list);
   Value* value = nullptr;
@@ -68,7 +68,7 @@ int32_t write_indirect(Context& context, OB_OBJECT_BASE& object, KXId id, OBDATA
   }
   const KXId set = accessor(context, *field, FieldFunction::set);
   KXCallInfo info;
-  if (init_call(context, Context::handle(type), set, &info)) {
+  if (init_call(context, Context::handle(type), set, &info) != KXR_OK) {
     drop(context, value);
     return KXR_READ_ONLY;  // nothing sets it
   }
