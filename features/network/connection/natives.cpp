@@ -22,7 +22,7 @@ constexpr uint16_t general_failure = smi_general_number;
 constexpr int line_error = 26308;  // the number of the trace's line for an error
 
 // What stands behind the script objects of a session that can connect, each by its number. A script object has its
-// number in a public field, which scripts can change, so connect_object_of() doesn't rely on that.
+// number in a public field, which scripts can change, so nothing here relies on that.
 struct Connections : FeatureState {
   std::unordered_map<uint32_t, std::shared_ptr<ObConnectObject>> all;
   uint32_t last = 0;  // the last number that was given
@@ -210,10 +210,12 @@ int32_t DKXCreateConnectObject(ObThis* s, uint32_t) {
   return 1;
 }
 
-// The script's object ends, and with it the connection.
+// The script's object ends, and with it the connection. There can be several, if a script has called createobject()
+// again.
 int32_t DKXDestroyConnectObject(ObThis* s, uint32_t) {
-  if (const auto object = connect_object(s)) {
-    state_of<Connections>(s).all.erase(ob_get_ulong_field(object->script, ids::connection::__connection));
+  const OB_OBJECT_BASE* const script = ot_get_curr_obinst_expr(s);
+  while (const auto object = connect_object_of(s, script)) {
+    std::erase_if(state_of<Connections>(s).all, [&](const auto& known) { return known.second == object; });
     if (const auto connection = object->connection) connection->close(s);
     object->script = nullptr;
     object->connection = nullptr;
