@@ -24,7 +24,7 @@ std::optional<mail::Recipient> parse_recipient(std::string_view text) {
   const size_t open = who.address.rfind('<');
   if (open != text.npos && who.address.ends_with('>')) {
     who.name = without_quotes(who.address.substr(0, open));
-    who.address.pop_back();
+    who.address.pop_back();  // what stands between the brackets is left
     who.address.erase(0, open + 1);
   }
   if (who.name.empty()) who.name = who.address;

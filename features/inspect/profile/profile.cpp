@@ -5,14 +5,14 @@
 namespace kx::inspect {
 namespace {
 
-// With the `first` times there is no least one yet that they could be compared with.
+// The `first` times have no earlier ones, with which their least could be compared.
 void add_times(Times& to, const Times& more, bool first) {
   to.sum += more.sum;
   to.least = first ? more.least : std::min(to.least, more.least);
   to.most = std::max(to.most, more.most);
 }
 
-// 0 when the clock went backwards.
+// `to` minus `from`. 0 if that is negative, since a clock can go backwards.
 uint64_t between(uint64_t from, uint64_t to) {
   const uint64_t time = to - from;
   return int64_t(time) < 0 ? 0 : time;
@@ -28,7 +28,7 @@ bool has_class(Activity kind) { return kind != Activity::esql && kind != Activit
 // code of a statement; the upper half is the slot of a routine, or tells the kind of another activity.
 uint64_t key_of(const TraceActivity& a) {
   if (a.kind != Activity::routine) return uint64_t(a.kind) << 48 | a.words[0];
-  if (uint16_t(a.words[0]) == uint16_t(root_class)) return root_key;
+  if (uint16_t(a.words[0]) == uint16_t(root_class)) return root_key;  // the lower half of a class is its group
   return uint64_t(uint16_t(a.words[1])) << 32 | a.words[0];
 }
 
@@ -83,7 +83,7 @@ bool Profile::knows_group_of(const TraceActivity& a) const {
   return !has_class(a.kind) || groups_.contains(uint16_t(a.words[0]));
 }
 
-// Null when the trace doesn't tell the routine's group.
+// The routine that an entry tells of, which is made when it first runs. Null when its group isn't in the trace's table.
 ProfileRoutine* Profile::routine_of(const TraceActivity& a, uint64_t key) {
   const auto known = by_key_.find(key);
   if (known != by_key_.end()) return known->second;

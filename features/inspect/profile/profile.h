@@ -67,7 +67,7 @@ struct ProfileRoutine : Figures {
   std::optional<std::vector<ProfileCall*>> outgoing_by_routine;  // made when somebody first asks the profile for it
   uint32_t depth = 0;  // how many of its calls are running, within each other, while the trace is read
 
-  ProfileLine& line(uint32_t number);
+  ProfileLine& line(uint32_t number);  // makes it when there is none
 };
 
 class Profile {
@@ -76,8 +76,8 @@ class Profile {
   Profile(const Profile&) = delete;
   Profile& operator=(const Profile&) = delete;
 
-  bool add(const TraceActivity&);  // false: it is the exit of something else than the last entry
-  bool finish();                   // false: entries had no exits
+  bool add(const TraceActivity&);  // the next one; false: it is the exit of something else than the last entry
+  bool finish();                   // after the last one; false: entries had no exits
 
   // In the order in which they first ran, behind the root, which stands for the system.
   const std::vector<ProfileRoutine*>& routines() const { return listed_; }

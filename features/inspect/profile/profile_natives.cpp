@@ -54,6 +54,7 @@ int32_t tell(ObThis* s, Get get) {
   return answer(s, value_of(s, self.model.get(), get(*self.model, *self.node)));
 }
 
+// Ends a native with a list of nodes, all of one script class.
 template <class Item>
 int32_t give_list(ObThis* s, RefPackage* variable, Profiling& model, const std::vector<Item*>& items) {
   const uint16_t type = class_of(static_cast<Item*>(nullptr));

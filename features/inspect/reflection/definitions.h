@@ -40,7 +40,7 @@ class ClassReference {
   ObThis* session() const;   // null when the run has ended
   ClassPlace place() const;  // none when the run has ended, or the session has another version of the class by now
   const std::shared_ptr<TypeInfoContext>& context() const { return context_; }
-  PropertySet properties(PropertyOwner) const;
+  PropertySet properties(PropertyOwner) const;  // texts that tools have attached: see runtime/classes/properties.h
 
  private:
   std::shared_ptr<TypeInfoContext> context_;
@@ -69,6 +69,7 @@ class ClassDefinitionObject : public ObNativeObject, public std::enable_shared_f
 
 // ---- Types
 
+// What is known of any type: a simple one, an enumeration, a class or a structure.
 class TypeDefinition : public ClassDefinitionObject {
  public:
   std::u16string name;                         // OUTER`INNER for a class within another one's file
@@ -189,7 +190,7 @@ class VariableDefinition final : public ClassDefinitionObject {
   VariableDefinition(ClassReference, VariableKind, const SymbolTable&, const LookupEntry&);
   // An argument of the class's routine in that slot.
   VariableDefinition(ClassReference, std::u16string_view name, const Parameter&, uint16_t slot, uint32_t index);
-  void redeclare(ClassReference by, const LookupEntry&);  // a descendant gives it another first value
+  void redeclare(ClassReference by, const LookupEntry&);  // the descendant `by` gives it another first value
 
   std::u16string name;
   VariableKind kind;
@@ -197,7 +198,7 @@ class VariableDefinition final : public ClassDefinitionObject {
   Access write_access = Access::is_public;
   Convention convention = Convention::by_reference;
   bool is_constant = false;
-  bool is_control = false;
+  bool is_control = false;  // it holds a control, or another object that can be seen
   bool is_user_defined = true;
   bool overrides_ancestor_value = false;
   bool has_application_class = false;  // the type of this field is a class of the application, not a built-in one

@@ -22,7 +22,8 @@ void add_group_variables(const ClassReference& where, const ClassPlace& type, Li
   for (const LookupEntry& entry : table.entries) {
     const std::u16string_view name = table.names.text(entry.name);
     if (!entry.in_use() || entry.reference_kind()) continue;  // the latter stand for variables of other files
-    if (is_internal(name) || same_name(name, type.name())) continue;
+    if (is_internal(name) || same_name(name, type.name()))
+      continue;  // each object has a variable that is named like it
     const bool is_global = ob_glbsym_decl_search(*type.group, name, GlobalSymbol::variable);
     if (is_global && !is_application) continue;
     const VariableKind kind = is_global ? VariableKind::global : VariableKind::shared;
@@ -75,7 +76,7 @@ std::optional<int32_t> take_number(std::u16string_view& text) {
   return int32_t(value);
 }
 
-// The bounds, from behind the opening bracket.
+// The bounds of an array, from behind the opening bracket to the closing one. None when they are wrong.
 std::optional<std::vector<ArrayBound>> read_bounds(std::u16string_view text) {
   std::vector<ArrayBound> bounds;
   while (text != u"]") {

@@ -21,6 +21,7 @@ std::u16string line_of(const Recipient& who) {
   return to_utf16(who.name + " <" + who.address + ">");
 }
 
+// Adds a list of people to the dialog, with the first one selected.
 Ref<ui::ListBox> add_list(Dialog& dialog, const std::vector<Recipient>& people) {
   const auto list = std::make_shared<ui::ListBox>();
   list->set_border(ui::Border::lowered);
@@ -97,7 +98,7 @@ class Dialogs final : public MailDialogs {
     dialog->on_command = [&](ui::Widget& field, int32_t code) {
       if (&field == list.get() && code == ui::ListBox::double_clicked) add_current(to);
     };
-    dialog->may_finish = [&](int32_t) {
+    dialog->may_finish = [&](int32_t) {  // "OK" leaves the dialog open until all names are known
       result.clear();
       return to.read(result) && cc.read(result);
     };

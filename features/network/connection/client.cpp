@@ -40,10 +40,10 @@ uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiErr
     NativeVariable result(s, node_null(type_any));
     const std::optional<int16_t> answer = rt_run_error_event(s, script, slot, std::move(about), result);
     action = answer.value_or(exceptionfail);
-    if (answer) raise = true;  // unless one of the answers below says otherwise
+    if (answer) raise = true;  // an event that answers exceptionfail wants a runtime error
     if (action == exceptionsubstitutereturnvalue && substitute) *substitute = result.take();
   }
-  switch (action) {  // exceptionfail has no case: the failure stands
+  switch (action) {  // with exceptionfail the failure stands
     case exceptionretry: retry = true; return smi_done;
     case exceptionignore: return smi_ignored;
     case exceptionsubstitutereturnvalue:
@@ -82,7 +82,7 @@ SmiError DKX_ClientConnection::attempt(ObThis* s, const std::function<SmiError()
     --waits_;
     bool retry = false;
     if (!error.failed()) return error;
-    const uint32_t code = handleError(s, error, retry, nullptr, /*raise=*/false);
+    const uint32_t code = handleError(s, error, retry, /*substitute=*/nullptr, /*raise=*/false);
     if (!retry) {
       error.code = code;
       return error;
@@ -94,10 +94,9 @@ SmiError DKX_ClientConnection::attempt(ObThis* s, const std::function<SmiError()
 
 // Sends a request, waits for the reply and reads it.
 SmiError DKX_ClientConnection::call(const SMIMSG& message, const Read& read) {
-  const auto transport = transport_;
   MessagePtr reply;
-  SmiError error = transport->send(message, /*synchronous=*/true);
-  if (!error.failed()) error = transport->waitForReply(message.getSequenceNumber(), reply);
+  SmiError error = transport_->send(message, /*synchronous=*/true);
+  if (!error.failed()) error = transport_->waitForReply(message.getSequenceNumber(), reply);
   if (error.failed()) return error;
   return read(reply);
 }
@@ -110,7 +109,7 @@ SmiError DKX_ClientConnection::check(Needs needs) const {
   if (lacks_server) error = smi_error(smi_local_driver);  // connected with itself, by the driver "Local"
   else if (!remote_) error = smi_error(smi_not_connected);
   else if (lacks_right) error = smi_error(smi_administrators_only);
-  return transport_->failed(std::move(error));
+  return transport_->failed(std::move(error));  // which traces the failure, if there is one
 }
 
 // A whole request, with as many attempts as the script wants.
@@ -153,7 +152,8 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
   report(SMI_TRACE::object_calls, smi_begins, /*code=*/0);
   uint32_t session_id = no_id;
   SmiError error = attempt(s, [&]() -> SmiError {
-    if (remote_ && transport_->isAccepting()) return transport_->failed(smi_error(smi_already_connected));
+    const bool has_link = remote_ && transport_->isAccepting();  // a lost link accepts nothing
+    if (has_link) return transport_->failed(smi_error(smi_already_connected));
     finish(s);  // what is left of a link that was lost
     SmiError failure = transport_->connect();
     privilege_ = connectprivilege;  // also without a server, which would decide it
@@ -207,7 +207,7 @@ void DKX_ClientConnection::callEnded(ObThis* s, OBDATA& answer) {
   answer = keep.value;
 }
 
-// Ends the proxies of the server's objects, and lets go of the objects that the server was given.
+// The end of a session: ends the proxies of the server's objects, and lets go of the objects that the server was given.
 void DKX_ClientConnection::finish(ObThis* s) {
   const std::shared_ptr<DKX_RemoteSession> remote = std::exchange(remote_, nullptr);
   if (!remote) return;
@@ -250,7 +250,7 @@ void DKX_ClientConnection::connectionLost(ObThis* s, const SmiError& error) {
   finish(s);
   transport_->waitForDisconnect();
   bool retry;  // there is no request that could be repeated
-  handleError(s, error, retry, nullptr, /*raise=*/false);
+  handleError(s, error, retry, /*substitute=*/nullptr, /*raise=*/false);
 }
 
 // ---- Objects

@@ -11,8 +11,9 @@
 namespace kx {
 namespace {
 
-constexpr int most_dimensions = 8;
+constexpr int most_dimensions = 8;  // that an array in a message can have
 
+// For the lines of the trace.
 std::u16string_view null_prefix(bool null) { return null ? u"NULL " : u""; }
 
 bool same_shape(const ScriptArray& a, const ScriptArray& b) {
@@ -433,7 +434,7 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
     else first = ot_init_node_for_type(s_, type);
     NativeVariable& variable = arrivals_.makeVariable(first);
     argument = variable.reference();
-    if (!wanted->type.array) ot_init_var_node(s_, variable.value);
+    if (!wanted->type.array) ot_init_var_node(s_, variable.value);  // a structure gets its object
     return readInto(variable.value) || refuse();
   }
 

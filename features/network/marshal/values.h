@@ -108,7 +108,7 @@ class ValueReader {
 
 // Whether a place of that type can hold the value as it is. Compiled code relies on places having values that fit.
 bool fits_place(ObThis*, const DeclaredType& place, const OBDATA& value);
-OBDATA null_value(ObThis*, const DeclaredType&);
+OBDATA null_value(ObThis*, const DeclaredType&);  // the null of that type
 // Converts a value, which a script has given as the result of a call, to that type. False after an error.
 bool convert_result(ObThis*, const DeclaredType&, OBDATA&);
 

@@ -173,7 +173,7 @@ bool ValueWriter::array(const OBDATA& value, std::u16string_view declared) {
     message_.writeString(name);
     message_.writeString(declared);
   }
-  // The bits for decimal places mean something else in the flags of a class.
+  // The flags of an item. In those of a class, the bits for decimal places mean something else.
   const auto sent_flags = named ? style_mask : style_mask | places_mask;
   message_.writeUShort(uint16_t((list.empty.flags & sent_flags) | flag_in_use));
   if (!list.unbounded) message_.writeShort(int16_t(list.dimensions));
