@@ -22,7 +22,7 @@ struct TraceActivity {
 // A group of the traced application. Activities know it only by its id; a table behind them has the names.
 struct TraceGroup {
   uint16_t id = 0;
-  uint32_t edit_time = 0;
+  uint32_t edit_time = 0;  // when its source was last changed, in seconds since 1970
   std::u16string name;
 };
 

@@ -65,7 +65,8 @@ int32_t answer_number(Arguments& arguments, int32_t number) { return arguments.a
 uint16_t keep_error(ObConnectObject& object, const ObConnection* connection, SmiError error) {
   const bool is_traced = dynamic_cast<const DKX_ClientConnection*>(connection) != nullptr;
   if (error.failed() && !error.number) error.number = general_failure;
-  if (error.failed() && !is_traced) object.trace->traceMessage(SMI_TRACE::any, line_error, 0, error.text, error.code);
+  if (error.failed() && !is_traced)
+    object.trace->traceMessage(SMI_TRACE::any, line_error, /*connection=*/0, error.text, error.code);
   object.error = error;
   return error.number;
 }
