@@ -1,16 +1,16 @@
-// The frame of every function of a control: a null argument gives null; an object that isn't shown gives -1, "" or
-// false; otherwise the body gets the widget or the record, which stay until it returns, and its arguments by their
-// types.
+// `method` does what every native of a control begins and ends with. When an argument is null, so is the answer. When
+// the object isn't shown, the answer is -1, "" or false. Otherwise a function, the body, gets the object's widget or
+// record, whichever type its first parameter has, and then the script's arguments. Both stay until it returns.
 //
 //   int32_t fnLISTDeleteItem(ObThis* s, uint32_t) {
 //     return method<int16_t>(s, [](ListBox& list, int16_t index) { return list.remove(index - 1) ? list.count() : -1;
 //     });
 //   }
 //
-// Parameters: Text, bool, int16_t, int32_t, uint32_t, double, DateTime, Bytes, an enum, OBDATA (any value, borrowed),
-// OB_OBJECT_BASE*, Ref<CtlData> (null unless shown), RefPackage* (by reference), std::optional of one (may be left
-// out). Results: int16_t, int32_t, uint32_t, double, bool, Text (the body may answer a std::u16string), OBDATA (any
-// value).
+// A body's parameters can be Text, bool, int16_t, int32_t, uint32_t, double, DateTime, Bytes, an enum, OBDATA (any
+// value, borrowed), OB_OBJECT_BASE*, Ref<CtlData> (null unless that object is shown), RefPackage* (a variable passed by
+// reference), and std::optional of these (a script may leave it out). Results can be int16_t, int32_t, uint32_t,
+// double, bool, Text (the body may answer a std::u16string) and OBDATA (any value).
 #pragma once
 #include <tuple>
 
@@ -64,7 +64,8 @@ constexpr Result failure() {
   else return {};
 }
 
-// What a function was called for. Functions that work on something else than controls give `call` a class like it.
+// The control whose function a script has called. For functions of other objects, `call` takes another class with the
+// same members: `find` looks for the body's first parameter, and `run` runs the body.
 class CalledControl {
  public:
   explicit CalledControl(ObThis* s) : record_(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s))) {}
@@ -83,7 +84,8 @@ class CalledControl {
   const Ref<CtlData> record_;
 };
 
-// The arguments are read first, since a null one makes the answer null even when the object isn't shown.
+// Reads the arguments as the body's type says, and runs the body. They are read before the object is looked for, since
+// a null one makes the answer null even when the object isn't shown.
 template <class Called, class Result, class Body, class Returned, class Target, class... Parameters>
 int32_t call(ObThis* s, const Body& body, Result absent, Returned (Body::*)(Target&, Parameters...) const) {
   Arguments arguments(s, s->call.arguments.count);
