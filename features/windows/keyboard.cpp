@@ -260,7 +260,7 @@ bool FN_HasDefaultButton(const CtlData& control) {
 
 bool FN_WindowDefaultKey(WindowRecord& window, uint32_t key) {
   if (key != ui::key_enter && key != ui::key_escape) return false;
-  if (ui::desktop().modifiers().control) return false;
+  if (ui::desktop().modifiers().control) return false;  // with Ctrl these keys press no button
   const Ref<CtlData> button = pressable(key == ui::key_enter ? window.default_look : window.cancel_button.record);
   if (!button) return false;
   // The space bar presses any button. That key is let go later, so that the button is seen to go down.

@@ -147,6 +147,7 @@ void Windows::close_all() {
   const bool was_dropping = std::exchange(dropping_all_, true);  // ending a window may lead here again
   for (const Ref<WindowRecord>& window : open_) silence(*window);
   const std::vector<Ref<WindowRecord>> windows = open_;
+  // The newest ends first.
   for (auto window = windows.rbegin(); window != windows.rend(); ++window) (*window)->widget->end();
   open_.clear();  // some may be left, whose end had begun before this was called
   dropping_all_ = was_dropping;
@@ -228,8 +229,8 @@ std::optional<EventArguments> Windows::event_arguments(OB_OBJECT_BASE* object, S
   if (!row || !row->arguments) return {};
   ui::Notice notice;
   notice.code = row->code;
-  notice.item = -1;                                                              // none
-  if (FN_SysEvtArgKind(event) == kind_thumb) notice.item = high_half(m.wparam);  // where the thumb of a scroll bar is
+  const bool is_scrolling = FN_SysEvtArgKind(event) == kind_thumb;
+  notice.item = is_scrolling ? high_half(m.wparam) : -1;  // the position of the thumb, or no item
   return row->arguments(*record, notice);
 }
 

@@ -22,7 +22,7 @@ std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std:
   if (!ui::desktop().has_user()) return {};
   const auto box = std::make_shared<ui::Dialog>(title);
   using enum draw::Sign;
-  // The icon is the second hexadecimal digit of the style: 0 for none, 1 for the first of these.
+  // The last but one hexadecimal digit of the style is the icon: 0 for none, 1 for the first of these.
   constexpr draw::Sign signs[] = {error, question, warning, information};
   const uint32_t icon = (style & box_icons) >> 4;
   if (icon >= 1 && icon <= std::size(signs)) box->set_sign(signs[icon - 1]);

@@ -75,7 +75,7 @@ int16_t OpenRequest::run(void (*raise)(WindowRecord&), const std::function<int32
   OB_OBJECT_BASE* created;
   if (class_name_) created = ot_create_obinst_with_name(s_, variable_, *class_name_);
   else created = ot_create_obinst_at_lval(s_, variable_);
-  const KeptValue made(s_, created);
+  const KeptValue made(s_, created);  // becomes null if a script destroys the object
   if (!made.value.object) return -1;
 
   const bool is_window = ob_get_obinst_system_class(s_, made.value.object) == ids::type::window;

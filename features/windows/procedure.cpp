@@ -95,7 +95,7 @@ int32_t FN_ControlCommand(const Message& m) {
   if (m.message == WM_COMMAND) {
     notice.code = high_half(m.wparam);
   } else {
-    const auto* exact = m.attached<ui::ScrollNotice>();
+    const auto* exact = m.attached<ui::ScrollNotice>();  // wparam has only 16 bits for the position
     notice.code = low_half(m.wparam);
     notice.item = exact ? exact->request.position : high_half(m.wparam);
   }

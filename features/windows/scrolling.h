@@ -14,7 +14,7 @@ struct ScrollFields {
 // Shows the bars that the fields ask for, and sets their ranges. Call it after a change of the container's size or of
 // these fields. `designed` is the size for which the container's controls were laid out, in pixels.
 void FN_SetupScrollBars(CtlData&, ScrollFields horizontal, ScrollFields vertical, ui::Size designed);
-void FN_SetupScrollBars(WindowRecord&);
+void FN_SetupScrollBars(WindowRecord&);             // by the fields of a window
 void FN_FieldSetScrolling(CtlData&, const Field&);  // of a window
 
 // For WM_HSCROLL or WM_VSCROLL from a bar of the container itself: scrolls, then runs the message's event.

@@ -19,7 +19,8 @@ namespace {
 namespace f = ids::window;  // the fields of a window
 using ui::MdiClient;
 
-// The client of the window's frame; null for a window that isn't in one.
+// The client of the window's frame; null for a window that isn't in one. (WindowRecord::frame is the widget of a
+// window, whatever its kind.)
 Ref<MdiClient> client_of(WindowRecord& window) {
   const Ref<WindowRecord> frame = frame_of(window);
   return frame->kind == WindowKind::frame ? frame->frame().mdi_client() : nullptr;
@@ -48,7 +49,7 @@ class ClientRecord final : public CtlData {
     return widget->behave(message);
   }
   bool begin() override {
-    widget->set_visible(true);
+    widget->set_visible(true);  // whatever the field `visible` says at first
     return true;
   }
 };
@@ -201,8 +202,9 @@ void place_sheet(WindowRecord& sheet, MdiClient& client, Opening how) {
 }
 
 // Any kind of window can be a sheet, except for frames.
-int32_t FN_OpenSheet(ObThis* s, OB_OBJECT_BASE* object, WindowRecord& in, int32_t list_position, Opening how) {
-  const Ref<MdiClient> client = client_of(in);
+int32_t FN_OpenSheet(ObThis* s, OB_OBJECT_BASE* object, WindowRecord& frame_or_sheet, int32_t list_position,
+                     Opening how) {
+  const Ref<MdiClient> client = client_of(frame_or_sheet);
   if (!client || ob_get_uint_field(object, f::windowtype) >= uint16_t(WindowKind::frame)) return -1;
   const Ref<WindowRecord> sheet =
       FN_WindowCreate(s, object, WindowKind::sheet, client.get(), [&](WindowRecord& window) {
@@ -215,7 +217,8 @@ int32_t FN_OpenSheet(ObThis* s, OB_OBJECT_BASE* object, WindowRecord& in, int32_
   return 1;
 }
 
-// (variable [, parameter] [, class name], frame [, position of the title that lists the sheets [, how]])
+// The arguments are (variable [, parameter] [, class name], frame [, position [, how]]). The position is that of the
+// title below which the sheets are listed, from 1.
 int32_t open_sheet(ObThis* s, uint32_t count, bool with_parameter) {
   OpenRequest request(s, count, with_parameter);
   int32_t position = -1;

@@ -10,7 +10,7 @@ Ref<WindowRecord> active_sheet(const WindowRecord& frame);  // null when there i
 
 void FN_FrameCreate(WindowRecord&);                 // makes its client and line, after its controls, before any event
 void FN_FrameLayout(WindowRecord&);                 // places toolbars, client and line after a change of size
-ui::Rect FN_FrameRoom(const WindowRecord&);         // the client area above the micro-help
+ui::Rect FN_FrameRoom(const WindowRecord&);         // the inside of the frame, without the line of micro-help
 void FN_FrameSetBorder(WindowRecord&, ui::Insets);  // takes that room from the sheets, for a guest's bars
 
 // The micro-help of the window's frame. An empty text stands for the application's usual one. Answers 1, or -1 if the

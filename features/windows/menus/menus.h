@@ -20,7 +20,7 @@ void FN_MenuShowCurrent(WindowRecord&);  // after a change of the active sheet, 
 // The window must be a sheet or top-level window; null gives it its own menu and toolbars back.
 void FN_SetGuest(WindowRecord&, Ref<const Guest>);
 void FN_FieldSetMenuName(CtlData&, const Field&);
-void FN_FieldSetMenuDirection(CtlData&, const Field&);
+void FN_FieldSetMenuDirection(CtlData&, const Field&);  // from left to right, or the other way
 
 // `opening` is an item whose popup is about to be shown. If that is the one for it, it gets the list of sheets.
 void list_sheets(WindowRecord& frame, const MenuItemData& opening);

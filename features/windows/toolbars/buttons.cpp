@@ -14,7 +14,7 @@
 namespace kx {
 namespace {
 
-namespace f = ids::menucascade;  // the fields of a menu item
+namespace f = ids::menucascade;  // the fields of a menu item; a plain one has the first of these
 namespace window_field = ids::window;
 using ui::ToolGroup, ui::ToolItem, ui::ToolSet;
 

@@ -128,17 +128,19 @@ class Bars {
     };
   }
   // Makes the field a child of the frame, over which the toolbar will place it.
-  void put_into_frame(ui::Widget& field, const FNToolControl& wanted, int32_t height) const {
+  void put_into_frame(ui::Widget& field, const FNToolControl& wanted) const {
     field.begin(&set_->frame());
     field.set_visible(false);  // until it has its place
     field.set_border(ui::Border::box);
-    field.set_bounds({0, 0, wanted.width > 0 ? wanted.width : usual_width, height});
+    const int32_t width = wanted.width > 0 ? wanted.width : usual_width;
+    const int32_t height = set_->metrics().button.height - 2;  // a little lower than a button
+    field.set_bounds({0, 0, width, height});
   }
   // A field for one line of text.
   Ref<ui::Widget> make_edit(const FNToolControl& wanted) const {
     const auto edit = std::make_shared<ui::Edit>();
     edit->set_scrolls_across(true);
-    put_into_frame(*edit, wanted, set_->metrics().button.height - 2);
+    put_into_frame(*edit, wanted);
     edit->listener = [tell = teller(wanted, edit)](ui::Edit::Code code) {
       if (code == ui::Edit::changed) tell();
     };
@@ -148,7 +150,7 @@ class Bars {
   Ref<ui::Widget> make_list(const FNToolControl& wanted) const {
     const auto list = std::make_shared<ui::DropDown>();
     list->set_editable(wanted.kind == FN_TOOL_COMBO);
-    put_into_frame(*list, wanted, set_->metrics().button.height - 2);
+    put_into_frame(*list, wanted);
     for (size_t i = 0; wanted.choices && i < wanted.choice_count; ++i)
       list->list().insert(int32_t(i), host_text(wanted.choices[i]));
     list->list_changed();

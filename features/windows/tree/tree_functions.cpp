@@ -31,7 +31,7 @@ struct Description {
   HeldValue data;
 };
 
-// Reads a structure. A field that is null counts as 0.
+// Reads a structure. A field that is null counts as 0. The numbers of state pictures and overlays end at 15.
 Description FN_TreeViewItemFromObject(ObThis* s, OB_OBJECT_BASE* item) {
   const auto number = [item](uint16_t field) {
     const OBDATA value = ob_get_field(item, field);
