@@ -104,7 +104,8 @@ Ref<ui::MenuItem> merged_menu(const MenuItemData* own, const Guest& guest) {
 
 }  // namespace
 
-// The frame shows the menu of its active sheet, or its own, with the titles of an embedded document merged into it.
+// The frame shows the menu of its active sheet, or its own, with the titles of a guest merged into it. Any other window
+// shows its own menu.
 void FN_MenuShowCurrent(WindowRecord& frame_or_sheet) {
   const Ref<WindowRecord> window = frame_of(frame_or_sheet);
   if (window->widget->ending()) return;
@@ -118,7 +119,7 @@ void FN_MenuShowCurrent(WindowRecord& frame_or_sheet) {
   if (menu) {
     if (!bar) bar = std::make_shared<ui::MenuBar>();
     bar->set_right_to_left(source->widget->right_to_left());
-    bar->set_menu(menu);
+    bar->set_menu(menu);  // may change the bar's height, and the event `resize` for that may close the window
   }
 
   const bool has_bar = window->frame().menu_bar() != nullptr;
