@@ -98,14 +98,14 @@ const KeyIndex* Rows::keys(KeyColumns columns) try {
   return nullptr;
 }
 
-// Calls `change` for each index. When memory runs out, none of them is right any more.
-template <class Change>
-void Rows::change_indexes(const Change& change) try {
+// Calls `change` for each index. When memory runs out, some may have missed the change, so all are given up.
+template <class ChangeOne>
+void Rows::change_indexes(const ChangeOne& change) try {
   for (Searched& known : searched_) {
     if (known.indexed) change(known);
   }
 } catch (const std::bad_alloc&) {
-  searched_.clear();  // indexes can be made again
+  searched_.clear();  // they can be made again
 }
 
 // An index has the first `indexed` rows. If the new ones lie behind these, keys() adds them when it is next called.

@@ -111,12 +111,12 @@ class Rows {
   }
   void refill(RowSlot, int column, const Value&);              // the same with what the database has there by now
   void set_id(RowSlot, int32_t id);                            // else it gets the next one when it is put
-  void put(Buffer, int32_t before, std::span<const RowSlot>);  // at the end for 0 and what lies beyond
+  void put(Buffer, int32_t before, std::span<const RowSlot>);  // behind all others if no row has the number `before`
   void append_quietly(Buffer, RowSlot);                        // whoever calls it has to tell() of the rows afterwards
   std::vector<RowSlot> take(Buffer, int32_t first, int32_t last);
   void drop(std::span<const RowSlot>);
   void note_sending() { exchange.last_sent = last_id_; }  // all rows are known to others from now on
-  void remove(Buffer, int32_t row);                       // to the deleted ones, unless it is new
+  void remove(Buffer, int32_t row);                       // it goes to the deleted ones, or is dropped if it is new
   void arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered);  // the same rows in another order
   void clear();
 
@@ -133,7 +133,7 @@ class Rows {
   // The same for an item in the form in which the column keeps it. Mostly nobody needs what was there before, since a
   // new row had nothing, and other items are set again and again. Then it needn't be read.
   template <class Item>
-  void put(RowSlot slot, int column, const Item& value, int32_t row) {
+  void set_cell(RowSlot slot, int column, const Item& value, int32_t row) {
     Column& cells = columns_[size_t(column)];
     if (cells.holds(slot, value)) return;
     const bool loses_original = cells.filled(slot) && !cells.marked(slot);
@@ -208,6 +208,7 @@ class Rows {
     int column;
     Kept value;
   };
+  // In a Value, all whole numbers are an int64_t.
   template <class Item>
   static Value as_value(const Item& item) {
     if constexpr (std::is_same_v<Item, int32_t>) return int64_t(item);
@@ -257,8 +258,8 @@ class Rows {
   SearchKey key_at(RowSlot slot, KeyColumns columns) const {
     return columns.key([&](int column) { return get(slot, column); });
   }
-  template <class Change>
-  void change_indexes(const Change&);
+  template <class ChangeOne>
+  void change_indexes(const ChangeOne&);
   void add_to_indexes(int32_t before, std::span<const RowSlot>);
   void take_from_indexes(int32_t first, std::span<const RowSlot>);
   void change_in_indexes(RowSlot, int column, const Value& before, int32_t row);

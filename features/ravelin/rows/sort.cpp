@@ -39,7 +39,8 @@ void SortKeys::add_decimal(const Decimal& number) {
   add_number(uint64_t(digits), 8);
 }
 
-// Null is a byte 0, with which no other value begins, so null comes first. Texts are in the order of the language.
+// Adds a value to the key of the row that has begun. Null is a byte 0, with which no other value begins, so null comes
+// first. Texts are in the order of the language.
 void SortKeys::add(const Value& value, uint16_t type, bool descending) {
   constexpr uint64_t top = uint64_t(1) << 63;  // turned round in a signed number, it puts negative ones first
   const size_t start = bytes_.size();
@@ -122,7 +123,8 @@ void sort_words(Entry* entries, Entry* other, size_t count, bool move = false) {
   const int shift = std::max(int(std::bit_width(differing)) - 8, 0);
   uint32_t ends[256] = {};
   for (size_t i = 0; i < count; ++i) ++ends[entries[i].word >> shift & 255];
-  // From the size of each heap to its beginning, which moves to its end while the heap is filled.
+  // So far these are the sizes of the heaps. Each becomes the beginning of its heap, and moves to the end while the
+  // heap is filled.
   uint32_t sum = 0;
   for (uint32_t& end : ends) {
     const uint32_t size = end;
@@ -134,6 +136,7 @@ void sort_words(Entry* entries, Entry* other, size_t count, bool move = false) {
     other[end] = entries[i];
     ++end;
   }
+  // The heaps lie in `other` now, so those that shall not move have to go back.
   for (uint32_t begin = 0; const uint32_t end : ends) {
     if (begin != end) sort_words(other + begin, entries + begin, end - begin, !move);
     begin = end;

@@ -59,7 +59,8 @@ bool mixes_rows(db::Connection& connection, Text statement, Text table) {
     const bool goes_on = tokens.next(token);
     if (!goes_on || !among_tables || !table_follows) continue;
     if (token.is(u"(")) continue;  // a statement within this one
-    Text name = token.text;        // of `owner.table` the last part
+    // Of `owner.table` only the last part counts.
+    Text name = token.text;
     while (tokens.next(token) && token.is(u".")) {
       if (!tokens.next(token)) break;
       name = token.text;
@@ -118,7 +119,7 @@ void add_result_column(Block& root, const db::Column& column, std::span<const st
 }  // namespace
 
 Block& add_column(Block& root, Text wanted, ColumnType type) {
-  // Whatever can't stand in a name becomes an underscore: "Price (net)" is price_net.
+  // Whatever can't stand in a name becomes an underscore: "unit price (net)" is unit_price_net.
   std::u16string plain;
   for (const char16_t c : wanted) {
     if (is_name_character(c)) plain += c;

@@ -67,7 +67,7 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
 
   // The table, which may be named with its owner.
   const size_t dot = table.rfind(u'.');
-  std::u16string name(table.substr(dot + 1));
+  std::u16string name(table.substr(dot + 1));  // without a point, npos + 1 is 0
   std::u16string owner(table.substr(0, dot == Text::npos ? 0 : dot));
   std::optional<db::TableName> found = connection.find_table({name, owner});
   if (found && !owner.empty() && !same_name(found->owner, owner)) found.reset();  // it is another owner's
@@ -89,8 +89,8 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
     if (column == stored.end())
       column = std::ranges::find_if(stored, [&](auto& known) { return same_name(known.name, origin); });
     const db::Column known = column == stored.end() ? db::Column{.name = connection.stored_name(origin)} : *column;
-    const std::u16string& name = names_.columns.emplace_back(connection.quote_name(known.name));
-    names_.text_conditions.push_back(connection.text_condition(name, known));
+    const std::u16string& quoted_name = names_.columns.emplace_back(connection.quote_name(known.name));
+    names_.text_conditions.push_back(connection.text_condition(quoted_name, known));
     names_.stored.push_back(known);
   }
   names_.rewrites_rows = found && connection.rewrites_rows(*found);

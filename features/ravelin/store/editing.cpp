@@ -99,7 +99,7 @@ int32_t Store::run_action(Action action) {
     case Action::none: return 1;
     case Action::retrieve: return retrieve(arguments_);
     case Action::update: return update(/*accept=*/true, /*reset=*/true) ? 1 : -1;
-    case Action::deleterow: return delete_row(0) ? 1 : -1;
+    case Action::deleterow: return delete_row(/*row=*/0) ? 1 : -1;
     case Action::print:
       if (refused_when_secured(session, u"Print", no_databases)) return -1;  // as for scripts that call print()
       if (!pages_or_error()) return -1;
@@ -235,11 +235,11 @@ bool Store::refuse_text(Text text, Text reason) {
   if (stopped() || !current_column_) return false;
   const DefinitionPtr definition = definition_;
   fail(u"%s", reason);
-  const int32_t told =
+  const int32_t answer =
       raise_for_item(kxm_zqnitemvalidationerror, current_row_, definition->field(current_column_ - 1).name, text);
-  if (!told && !TimerWork::goes_on()) complain(reason);
+  if (!answer && !TimerWork::goes_on()) complain(reason);
   select_refused();
-  return fail(u"%s", reason);
+  return fail(u"%s", reason);  // again, since the script may have met another error
 }
 
 bool Store::accept_text() {

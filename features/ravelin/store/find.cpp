@@ -91,7 +91,7 @@ class TermReader {
         return false;
       }
       is_open = (is_open || head.opens) && !take_closing();
-      if (is_open && at_ == end_) return false;  // as a mistake that the parser tells
+      if (is_open && at_ == end_) return false;  // the parser tells that a parenthesis is missing
     }
     return terms.count > 0;
   }
@@ -183,7 +183,7 @@ class TermReader {
     DateTime date;
     const bool there = datetime_set(date, number(0, 4), number(5, 7), number(8, 10));
     value = date;
-    return there && date.day;
+    return there && date.day;  // 0000-00-00 would pass for "no date"
   }
 
   bool read_text(Value& value) {
@@ -213,7 +213,7 @@ class TermReader {
     if (!whole || point != (places > 0)) return false;                   // `.5` and `5.`
     if (whole + places > 18 || is_name_character(peek())) return false;  // too long for 64 bits, or an exponent follows
     if (type == type_decimal || point) {
-      if (is_whole(type)) return false;
+      if (is_whole(type)) return false;  // `count < 2.5` needs more than a comparison of whole numbers
       value = Decimal::make(negative, int(places), number);
     } else {
       value = negative ? -int64_t(number) : int64_t(number);
@@ -257,7 +257,7 @@ int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to
   const Wanted wanted(terms);
   const KeyIndex* index = wanted.columns.empty() ? nullptr : rows.keys(wanted.columns);
   const bool has_index = index;  // from the beginning
-  const auto within = [&](int32_t row) { return (to - row) * step >= 0; };
+  const auto within = [&](int32_t row) { return step > 0 ? row <= to : row >= to; };
   int32_t found = 0;
   int32_t neighbours = 0;  // so many more rows are looked at before the index is asked again
   int32_t looked_at = 0;   // rows

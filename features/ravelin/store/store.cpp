@@ -177,7 +177,7 @@ void Store::calculate_initial_values(RowSlot slot) {
   std::u16string buffer;
   for (int index = 0; const Field& column : calculator.definition().columns()) {
     if (column.initial_formula) {
-      Value value = calculator(*column.initial_formula, {slot});
+      Value value = calculator(*column.initial_formula, {.slot = slot});
       if (fit(value, column, buffer)) calculator.rows().fill(slot, index, value);
     }
     ++index;
@@ -194,7 +194,7 @@ int32_t Store::put_row(int32_t before, RowSlot slot) {
 // The quick way, where no script, server or formula takes part.
 std::optional<int32_t> Store::insert_plainly(int32_t before) {
   if (before < 0 || !attached_ || rows_->held()) return {};             // insert_row() tells what is wrong
-  const bool announces = !current_id_ || current_id_ != announced_id_;  // a script may hear of another current row
+  const bool announces = !current_id_ || current_id_ != announced_id_;  // scripts would hear of another current row
   if (announces || link || has_initial_formulas()) return {};
   return put_row(before, make_row());
 }
@@ -222,7 +222,7 @@ int32_t Store::insert_row(int32_t before) {
 // The quick way of delete_row(), where no script hears of it.
 bool Store::delete_plainly(int32_t row) {
   if (!attached_ || rows_->held() || !rows_->has(Buffer::primary, row)) return false;
-  const bool announces = row == current_row_ || current_id_ != announced_id_;  // another row becomes the current one
+  const bool announces = row == current_row_ || current_id_ != announced_id_;  // of another current row
   if (announces && has_script(kxm_zqnrowchange)) return false;
   rows_->remove(Buffer::primary, row);
   announced_id_ = current_id_;

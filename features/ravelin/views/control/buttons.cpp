@@ -27,6 +27,7 @@ void Viewer::focus_button(Band Layout::*band, const Item& item, int32_t row) {
   if (!store->accept_text() || !shows(store)) return;
   if (band == &Layout::detail && !move_to(row, store->current_column())) return;
   if (band == &Layout::totals && !scene_.by_rows) scroll_down({ui::ScrollCode::last, 0});  // they stand below all rows
+  // Scrolls across, just as far as it takes to see the button.
   int32_t& left = panes_[active_pane_].left;
   left = std::min(std::max(left, box.right() - pane_area(active_pane_).width), box.x);
   button_ = place;
@@ -47,6 +48,7 @@ bool Viewer::key_for_button(ui::Key key) {
   const Item* const button = focused_button();
   const Band& band = *layout.*button_.band;
   const int32_t row = &band == &layout->detail ? store_->current_row() : 0;  // 0: the button belongs to no row
+  const bool backward = (key.code == ui::key_left) != right_to_left();       // for the arrows to the left and right
   switch (key.code) {
     case ui::key_space:
     case ui::key_enter:
@@ -54,9 +56,7 @@ bool Viewer::key_for_button(ui::Key key) {
         push_button({*button, layout, &band, /*band_row=*/row, /*row=*/row});
       return true;
     case ui::key_left:
-    case ui::key_right:
-      go_to_stop(button_.band, store_->current_row(), (key.code == ui::key_left) != right_to_left(), button);
-      return true;
+    case ui::key_right: go_to_stop(button_.band, store_->current_row(), backward, button); return true;
     case ui::key_up:
     case ui::key_down: leave_button(); return !row;
     default: return false;
