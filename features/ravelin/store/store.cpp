@@ -81,7 +81,7 @@ void Store::forget_results(const Change& change) {
       group_columns_ = {};
     }
   }
-  if (pages_) pages_->changed(change);
+  if (pages_) pages_->changed(change);  // letters look for themselves whether the data is another version
 }
 
 void Store::tell_others(const Change& change) {
