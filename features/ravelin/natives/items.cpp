@@ -247,7 +247,7 @@ bool fnzqSetItem(QuickCall call) {
   const QuickItem item(call, Buffer::primary);
   if (!item || call[2].is_reference() || call[2].is_class()) return false;
   const auto put = [&](const auto& value) {
-    item.store->rows().put(item.slot, item.column - 1, value, item.row);
+    item.store->rows().set_cell(item.slot, item.column - 1, value, item.row);
     return true;
   };
   const bool done = put_quickly(call, item, put) || set_item(*item.store, item.row, item.column, call[2]);
