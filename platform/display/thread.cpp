@@ -1,5 +1,5 @@
-// The thread on which GTK runs: its start, and its two ends. It is stopped where it stands and never joined, since it
-// may be inside a nested loop or a failed call of GTK's.
+// The thread on which GTK runs: its start, and its end when the process exits or the desktop dies. Either way it is
+// stopped where it stands and never joined, since it may be inside a nested loop or a failed call of GTK's.
 #include <atk-bridge.h>
 #include <gdk/gdkwayland.h>
 #include <unistd.h>
@@ -18,17 +18,17 @@ extern "C" void XUnlockDisplay(void*);
 namespace kx::display {
 namespace {
 
-// What other threads ask for.
+// What other threads may ask for. `lock` guards all but the atomic members.
 struct Shared {
   std::mutex lock;
   std::vector<std::weak_ptr<Client>> clients;
   Screen screen;
-  Point corner;  // of the main monitor, as GDK counts
+  Point corner;  // see main_corner
   std::atomic<bool> lost = false;
-  std::atomic<bool> accessible = false;
+  std::atomic<bool> accessible = false;  // screen readers can reach us
 };
 
-// Never destroyed: the thread outlives the statics.
+// Never destroyed, since the thread goes on when the process destroys what is static.
 Shared& shared() {
   static Shared* all = new Shared;
   return *all;
@@ -44,11 +44,13 @@ std::vector<ClientRef> clients() {
   return alive;
 }
 
+// Stops the thread where it stands.
 [[noreturn]] void park() {
   while (true) pause();
 }
 
-// When the desktop dies GTK would end the process on the spot. This way applications close in order.
+// When the desktop dies, GTK would end the process on the spot. Here the clients hear of it instead, and applications
+// close in order. `x11` is the lost connection, if it was one to X11: Xlib calls this function then.
 int lose_desktop(void* x11) {
   if (x11) XUnlockDisplay(x11);  // destructors of libraries take this lock at exit
   stop_hearing_signals();
@@ -57,7 +59,8 @@ int lose_desktop(void* x11) {
   park();
 }
 
-// GTK's loop, but for the end of a Wayland desktop, of which it would hear first and end the process.
+// Waits for events, as part of GTK's loop. So the end of a Wayland desktop is noticed before GTK hears of it and ends
+// the process.
 int poll_wayland(GPollFD* files, guint count, int timeout) {
   const int ready = g_poll(files, count, timeout);
   const int desktop = wl_display_get_fd(gdk_wayland_display_get_wl_display(gdk_display_get_default()));
@@ -67,7 +70,8 @@ int poll_wayland(GPollFD* files, guint count, int timeout) {
   return ready;
 }
 
-// Libraries tidy up at exit, and the thread mustn't be in them then.
+// Libraries tidy up at exit, and the thread mustn't be in them then. So it is stopped first, unless it has been already
+// or is the one that exits.
 void stop_at_exit() {
   if (is_lost() || g_main_context_is_owner(g_main_context_default())) return;
   auto stopped = std::make_shared<std::promise<void>>();
@@ -77,7 +81,7 @@ void stop_at_exit() {
     stopped->set_value();
     park();
   });
-  done.wait_for(std::chrono::seconds(1));
+  done.wait_for(std::chrono::seconds(1));  // a thread that hangs mustn't keep the process
 }
 
 // Monitors and theme, in pixels of ours. False while there is no monitor.
@@ -161,6 +165,7 @@ void Client::send(Event event) {
   if (sink_) sink_(std::move(event));
 }
 
+// `send` holds the same lock while it calls the sink, so afterwards no call is under way.
 void Client::disconnect() {
   {
     std::lock_guard guard(shared().lock);
@@ -210,7 +215,7 @@ Monitor read_monitor(GdkMonitor* monitor, Point corner, double text_size) {
   return {ours(all), ours(work), gdk_monitor_get_scale_factor(monitor) * text_size};
 }
 
-// Has the work done by the display's thread. g_main_context_invoke wouldn't do, as that may run it on the caller's.
+// g_main_context_invoke wouldn't do: it may run the work on the caller's thread.
 void post(std::function<void()> work) {
   using Work = std::function<void()>;
   if (is_lost()) return;
