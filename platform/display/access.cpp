@@ -256,6 +256,8 @@ void init_text(AtkTextIface* text) {
     }
     return utf8_of(characters_of(node).substr(size_t(*start), size_t(*end - *start)));
   };
+  // The older way to ask for the same. Its boundaries are those of characters, words, sentences and lines, in this
+  // order; a sentence counts as a line.
   text->get_text_at_offset = [](AtkText* self, int offset, AtkTextBoundary edge, int* start, int* end) {
     AtkTextGranularity unit = ATK_TEXT_GRANULARITY_LINE;
     if (edge <= ATK_TEXT_BOUNDARY_WORD_END) unit = ATK_TEXT_GRANULARITY_WORD;

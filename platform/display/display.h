@@ -28,6 +28,7 @@ struct Pixels {
 };
 
 // Menus, also drop-down lists, and tips are popups: small windows that belong to another one, and close by themselves.
+// This and State have the order of the toolkit's own enumerations.
 enum class Role : uint8_t { window, dialog, tool, menu, tip };
 enum class State : uint8_t { normal, minimized, maximized };
 // Of a window's frame.
@@ -108,14 +109,15 @@ enum Modifier : uint32_t {
 
 // Something that a person has done, or that the desktop tells. Each kind says which of the further members it uses.
 struct Event {
+  // The pointer comes first, then keys, then texts: comparisons rely on this.
   enum Kind : uint8_t {
     pointer_move,  // at: in the window
     pointer_down,  // code: 1 left, 2 middle, 3 right
     pointer_up,
     pointer_leave,
-    wheel,     // code: 120 to a notch, upwards
-    key_down,  // code: the value of `keycode`, 0 for a key that has none; text: what it types, never a control
-               // character
+    wheel,     // code: how far upwards, 120 to a notch
+    key_down,  // code: what scripts call the key (the enumeration `keycode`), or 0; text: what it types, never a
+               // control character
     key_up,
     preedit,  // text: under composition, empty at its end; code: the caret in it, in UTF-16 units
     commit,   // text: what no single key has typed, such as a word that an input method has composed
@@ -130,7 +132,7 @@ struct Event {
     dragged_over,  // something is dragged here. at: in the window; text: the types of its data, one a line; `welcome`
                    // answers
     dragged_away,  // it has left the window
-    dropped,       // at. `dropped` reads it, and `end_drop` must follow
+    dropped,       // something was dropped here, told as above. Display::dropped reads it, and `end_drop` must follow
     drag_ended,    // a drag that `drag` began. code: Drop, what has become of it, or -1 when it was cancelled
     may_end,       // the desktop's session is to end. code: 1 when the user logs out; answer_end answers
     ends,          // everybody has agreed: no window may stay. code as above

@@ -90,20 +90,20 @@ bool read_screen() {
   GdkMonitor* main = gdk_display_get_primary_monitor(display);
   if (!main) main = gdk_display_get_monitor(display, 0);
   if (!main) return false;
-  GdkRectangle first;
-  gdk_monitor_get_geometry(main, &first);
+  GdkRectangle main_place;
+  gdk_monitor_get_geometry(main, &main_place);
   const double text_size = read_text_size();
-  Screen screen{.monitors = {read_monitor(main, {first.x, first.y}, text_size)},
+  Screen screen{.monitors = {read_monitor(main, {main_place.x, main_place.y}, text_size)},
                 .text_size = text_size,
                 .has_positions = !GDK_IS_WAYLAND_DISPLAY(display),
                 .theme = read_theme()};
   for (int i = 0; i < gdk_display_get_n_monitors(display); ++i) {
     GdkMonitor* const other = gdk_display_get_monitor(display, i);
-    if (other && other != main) screen.monitors.push_back(read_monitor(other, {first.x, first.y}, text_size));
+    if (other && other != main) screen.monitors.push_back(read_monitor(other, {main_place.x, main_place.y}, text_size));
   }
   std::lock_guard guard(shared().lock);
   shared().screen = std::move(screen);
-  shared().corner = {first.x, first.y};
+  shared().corner = {main_place.x, main_place.y};
   return true;
 }
 
@@ -126,20 +126,21 @@ bool start_gtk() {
   const locale_t language = newlocale(LC_MESSAGES_MASK | LC_TIME_MASK, "", nullptr);
   if (language) uselocale(language);
   if (!gtk_init_check(nullptr, nullptr) || !read_screen()) return false;
-  // Icons are drawn with these on other threads. GLib waits for itself forever when one of them makes such a type while
-  // this thread is setting up a class that needs it, say that of an input method.
+  // Other threads use these two types to draw icons. GLib waits for itself forever when such a thread is the first to
+  // use one while this thread sets up a class that needs it, say that of an input method. So both are made known now.
   g_type_ensure(G_TYPE_MEMORY_INPUT_STREAM);
   g_type_ensure(G_TYPE_BUFFERED_INPUT_STREAM);
   const auto handle = [](GdkEvent* event, void*) {
     redirect_key(event);
-    gtk_main_do_event(event);
+    gtk_main_do_event(event);  // as GTK would without us
   };
   gdk_event_handler_set(handle, nullptr, nullptr);
   g_signal_connect(gdk_screen_get_default(), "monitors-changed", G_CALLBACK(on_monitors_changed), nullptr);
   listen_to_settings(on_settings);
   if (has_positions()) XSetIOErrorHandler(lose_desktop);
   else g_main_context_set_poll_func(nullptr, poll_wayland);
-  shared().accessible = atk_bridge_adaptor_init(nullptr, nullptr) == 0;  // GTK has tried, but doesn't tell
+  // GTK has already connected us to screen readers, if it could, but doesn't tell whether. Asking again does.
+  shared().accessible = atk_bridge_adaptor_init(nullptr, nullptr) == 0;
   return true;
 }
 
