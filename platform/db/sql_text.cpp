@@ -99,7 +99,7 @@ class Divisions {
     size_t at = division + 1;
     while (is(at, u"+-")) at++;        // signs of the number
     while (is(at + 1, u".")) at += 2;  // schema.table.column
-    if (is(at + 1, u"(")) at++;        // the name of a function
+    if (is(at + 1, u"(")) at++;        // past the name of a function
     if (!is(at, u"(")) return std::min(at + 1, tokens_.size());
     for (at++; at < tokens_.size(); at++) {
       if (tokens_[at].depth <= tokens_[division].depth) break;
@@ -131,8 +131,8 @@ class Divisions {
     const Token& function = tokens_[std::max<size_t>(opening(marker), 1) - 1];
     return function.is(u"coalesce") || function.is(u"nullif");
   }
-  // Whether a number within parentheses also comes out of them, by the token before them. It does when there is no
-  // function, and with the functions below. Others may refuse a number with a fraction.
+  // Whether a number within parentheses also comes out of them, by the token before them. It does with the functions
+  // below and without any, but for `in`, which compares. Other functions may refuse a number with a fraction.
   bool passes_number_on(size_t before) const {
     constexpr std::u16string_view functions[] = {u"coalesce", u"nullif", u"abs", u"round", u"sum", u"min", u"max"};
     const Token& word = tokens_[before];

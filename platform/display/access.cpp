@@ -74,6 +74,7 @@ bool has_moved_on(const AccessNode& old, const AccessNode& now) {
 int32_t items_of(const Facts& list) { return list.node.role.starts_with("table") ? 0 : list.node.count; }
 bool is_long_list(const Facts& list) { return size_t(items_of(list)) > list.children.size(); }
 
+// How many children an object has, and which.
 void list_children(AtkObjectClass* type) {
   type->get_n_children = [](AtkObject* self) {
     return std::max(int(facts(self).children.size()), int(items_of(facts(self))));
@@ -587,7 +588,7 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
 }
 
 // A window may know its focus before the desktop makes it active. A reader that heard of the focus first would say the
-// window's title behind it, or never.
+// window's title only afterwards, or never.
 void AccessTree::set_active(bool now) {
   is_active_ = now;
   const auto found = objects_.find(waiting_);

@@ -116,7 +116,7 @@ void offer_clips(Clips forms) {
 }
 
 void request_clip(const std::string& type, BytesReceiver receiver) {
-  if (offered) {
+  if (offered) {  // our own texts already have CR LF
     const auto found = std::ranges::find(*offered, type, &Clip::type);
     if (found == offered->end()) return receiver(std::nullopt);
     return receiver(found->bytes);

@@ -13,7 +13,7 @@
 namespace kx::display {
 namespace {
 
-constexpr gint64 patience = 5'000'000;  // microseconds that a client has to hear of the question
+constexpr gint64 patience = 5'000'000;  // microseconds, within which some client should have heard the question
 
 // The question whether the session may end, while it is being asked.
 struct Question {
@@ -64,8 +64,8 @@ gboolean on_sigterm(void*) {
   return G_SOURCE_CONTINUE;
 }
 
-// Takes over SIGTERM, unless a server or a host has its own way to end. A handler that is there for a single time only
-// cleans up before the usual end, so it can wait until we end.
+// Takes over SIGTERM, unless a server or a host has its own way to end. A handler that is set for a single signal just
+// cleans up before the usual end, so it can wait until the windows have been asked.
 void hear_sigterm() {
   struct sigaction now {};
   if (::sigaction(SIGTERM, nullptr, &now) != 0) return;
