@@ -1,4 +1,4 @@
-// Conversions between the types of values.
+// Conversions between the types of values. A moment is a date, a time or both.
 #include "platform/db/driver.h"
 
 #include <algorithm>
@@ -188,7 +188,7 @@ u16string_view write_number(Number number, std::u16string& buffer) {
   return buffer;
 }
 
-// Numbers and moments have one form, whatever the user's settings, since other programs read it as well.
+// Numbers and moments have one form, whatever the user's settings, since other programs read the text as well.
 bool to_text(const Value& value, std::u16string& buffer, u16string_view& result) {
   if (auto* number = get_if<int64_t>(&value)) {
     result = write_number(*number, buffer);
