@@ -75,7 +75,7 @@ class Tokens {
   char16_t at(size_t place) const { return place < text_.size() ? text_[place] : u'\0'; }
   void skip_past(std::u16string_view end);
   void skip_blanks();
-  void skip_quoted(char16_t last, bool backslashes);
+  void skip_quoted(char16_t closing, bool backslashes);
   bool skip_dollar_quoted();
   void skip_token();
 
