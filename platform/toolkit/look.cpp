@@ -1,4 +1,5 @@
-// The painters of look.h.
+// How look.h paints. Lengths are in pixels, and the last number of a call is usually the radius of the corners. Behind
+// colours stand parts of 1: how much of the second colour is mixed into the first, or how opaque a faded colour is.
 #include "platform/toolkit/look.h"
 
 #include <cmath>
@@ -67,7 +68,7 @@ Rect choice_mark(Canvas& canvas, Rect r, unsigned state, double radius) {
   return mark;
 }
 
-// Arrows grow darker under the pointer, and blue when pressed.
+// Arrows grow darker under the pointer, and have the accent when pressed.
 Color arrow_color(unsigned state, Color usual) {
   if (state & disabled) return outline;
   if (state & pressed) return accent;
@@ -213,7 +214,7 @@ Color link_on(Color ground) {
   return standing_out(accent, furthest, 4.5, {ground});
 }
 
-// Of several flags, the first one here counts.
+// Of several colours by name, the first one here counts. Each can also be see-through.
 Color script_color(int32_t value) {
   Color color = Color::from_number(uint32_t(value & rgb_part));
   if (value & window_color) color = window;
@@ -414,8 +415,7 @@ void spin_arrows(Canvas& canvas, Rect r, unsigned upper_state, unsigned lower_st
   canvas.fill({r.x, r.y + 1, 1, r.height - 2}, light);
   auto arrow = [&](Rect half, Direction to, unsigned state) {
     if (state & pressed) canvas.fill({half.x + 1, half.y, half.width - 1, half.height}, accent.faded(.17));
-    // Half a pixel to the right, in the middle of what the line leaves, and the upper one half a pixel nearer to the
-    // lower.
+    // Half a pixel to the right is the middle of what the line leaves. The upper arrow is also half a pixel lower.
     const Offset nudge{.x = .5, .y = to == Direction::up ? .5 : 0};
     stroke(canvas, half, arrow_color(state, frame), 1.3, {{-1.25, -2.5}, {1.25, 0}, {-1.25, 2.5}}, to, nudge);
   };

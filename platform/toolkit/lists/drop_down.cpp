@@ -1,5 +1,5 @@
 // A drop-down list: the field, and the list that opens below it. A script may hear of whatever a person does, and end
-// the widget: so functions that tell something hold a Ref to it (`keep`).
+// the widget. So a function that goes on after telling something holds a Ref to it (`keep`), unless its caller does.
 #include "platform/toolkit/lists/drop_down.h"
 
 #include <utility>
@@ -173,7 +173,7 @@ Rect DropDown::arrow() const {
 Rect DropDown::view() const {
   Rect room = field();
   look::cut_end(room, arrow().width, right_to_left());
-  if (editable_) return room.inset(3, 0);
+  if (editable_) return room.inset(3, 0);  // pixels left and right of what is typed
   return room;
 }
 

@@ -19,12 +19,12 @@ class DropDown : public Edit {
   enum Code {
     selection_changed = 1,
     double_clicked,
-    edit_changed = 5,  // after a change of the text, as Edit::changed
-    edit_updating,     // before that, as Edit::updating
+    edit_changed = 5,  // the text has changed (Edit::changed)
+    edit_updating,     // the same, but told first (Edit::updating)
     opening,           // the time to fill the list
     closed,
     accepted,  // an item was chosen
-    cancelled  // the open list was left without choosing: by Escape, or by a press outside
+    cancelled  // the open list was left without choosing, such as by Escape
   };
 
   DropDown();

@@ -142,7 +142,7 @@ class ListView : public Widget {
   bool set_state(int32_t index, uint16_t mask, uint16_t state);
   void select_only(int32_t index);  // and gives it the focus
 
-  // ---- Columns. The labels follow them, but keep their first text.
+  // ---- Columns. When one comes or goes, all labels gain or lose a text there; but the first text is never lost.
   const std::vector<Column>& columns() const { return columns_; }
   int32_t add_column(Column);
   int32_t insert_column(int32_t index, Column);
@@ -157,12 +157,12 @@ class ListView : public Widget {
   void move_item(int32_t index, Point);     // only an icon, and not with auto_arrange
   void move_selected(Point by);             // by as much as the pointer has moved
   void arrange();                           // icons go back into rows
-  int32_t item_at(Point) const;
+  int32_t item_at(Point) const;             // -1: none
   void reveal(int32_t index);
   Rect picture_bounds(int32_t index) const { return seen(parts_of(index).picture); }
   Rect label_bounds(int32_t index) const { return seen(parts_of(index).text); }
-  std::vector<int32_t> items_in(Rect) const;     // those whose cells it touches
-  draw::ImageRef image_of(int32_t index) const;  // of both bounds united, for dragging
+  std::vector<int32_t> items_in(Rect) const;     // those whose cells the area touches
+  draw::ImageRef image_of(int32_t index) const;  // picture and label together, for dragging
   Point pressed_at() const { return press_.at; }
 
   // ---- Editing a label
@@ -269,9 +269,9 @@ class ListView : public Widget {
 
   Sequence<std::shared_ptr<Item>> items_;
   std::vector<Column> columns_;
-  std::vector<int32_t> shown_order_;  // of the columns
+  std::vector<int32_t> shown_order_;  // the numbers of the columns, as they stand beside each other
   Options options_;
-  ItemPictures pictures_[3];
+  ItemPictures pictures_[3];  // by PictureKind
   Color text_back_ = draw::transparent;
   std::array<int16_t, 16> overlays_{};
   std::optional<Order> order_;  // the one in which the items are known to be
@@ -291,7 +291,7 @@ class ListView : public Widget {
   int32_t next_slot_ = 0;  // where in the rows a new icon goes meanwhile
 
   TypeAhead type_ahead_;
-  bool clearing_ = false;
+  bool clearing_ = false;  // clear() is telling of the items
   Press press_;
   Ref<Edit> editor_;            // the field over a label that a person edits
   std::weak_ptr<Item> edited_;  // whose label that is

@@ -307,7 +307,7 @@ void ListView::stretch_band() {
   const Rect before = std::exchange(press_.covered, band);
   invalidate(body());
   for (const int32_t index : cells_in(band.united(before))) {
-    if (!has(index)) break;
+    if (!has(index)) break;  // a script that has heard of a selection may have removed items
     const Parts parts = parts_of(index);
     Rect mark = options_.view == View::report ? parts.cell : parts.text.united(parts.picture);
     mark = mark.moved(Point() - shift());  // from the client area back to where cells lie
@@ -355,7 +355,7 @@ void ListView::release(const Press& press, Point at) {
   if (press.kind == Press::header_edge || !press.covered.empty()) return;
   if (press.kind == Press::header) {
     if (!options_.header_buttons) return;
-    if (seen(header_bounds(press.index)).contains(at)) tell(column_clicked, -1, press.index);
+    if (seen(header_bounds(press.index)).contains(at)) tell(column_clicked, /*item=*/-1, press.index);
     return;
   }
   if (press.kind == Press::header_drag) {
@@ -371,7 +371,8 @@ void ListView::release(const Press& press, Point at) {
     return;
   }
 
-  // A click on an item. If it was the only selected one before, that may begin to edit its label.
+  // A click on an item, or beside all of them. If the item was the only selected one before, its label may be edited
+  // now.
   if (press.narrows && has(press.index)) select_only(press.index);
   const bool activates = options_.one_click || (options_.two_clicks && press.was_chosen);
   const bool may_edit = options_.edits_labels && press.was_chosen && !activates;

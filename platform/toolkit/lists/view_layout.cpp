@@ -158,7 +158,7 @@ std::vector<int32_t> ListView::cells_in(Rect area) const {
   const Size cell = cell_size();
   if (placed_) {
     int32_t index = 0;
-    items_.find(0, [&](const Ref<Item>& it) {  // looks at all, since none is ever the one
+    items_.find(0, [&](const Ref<Item>& it) {  // goes through all, since the answer is always false
       if (area.intersects({it->place.x, it->place.y, cell.width, cell.height})) found.push_back(index);
       ++index;
       return false;
@@ -178,7 +178,7 @@ std::vector<int32_t> ListView::cells_in(Rect area) const {
   return found;
 }
 
-// The same for an area as people see it.
+// The items whose cells touch an area of the client area, as people see it.
 std::vector<int32_t> ListView::items_in(Rect r) const {
   return cells_in(seen(r).intersection(body()).moved(Point() - shift()));
 }
@@ -218,7 +218,7 @@ int32_t ListView::neighbour(int32_t index, look::Direction to) const {
   int32_t at = 0;
   int64_t least = INT64_MAX;
   const Point from = item(index).place;
-  items_.find(0, [&](const Ref<Item>& it) {  // looks at all
+  items_.find(0, [&](const Ref<Item>& it) {  // goes through all, since the answer is always false
     const Point way = it->place - from;
     const int64_t ahead = sign * (sideways ? way.x : way.y);
     const int64_t aside = std::abs(sideways ? way.y : way.x);
@@ -264,7 +264,7 @@ void ListView::move_item(int32_t index, Point to) {
 
 void ListView::move_selected(Point by) {
   if (!shows_icons()) return;
-  if (right_to_left()) by.x = -by.x;
+  if (right_to_left()) by.x = -by.x;  // the layout is mirrored
   for (int32_t i = next(-1, selected); i >= 0; i = next(i, selected)) move_item(i, place_of(i) + by);
 }
 

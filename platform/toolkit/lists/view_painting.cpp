@@ -276,7 +276,7 @@ void ListView::on_invoke(uint16_t part) {
   if (part == 0) return;
   const size_t headers = header_height() ? columns_.size() : 0;
   if (part <= headers) {
-    if (options_.header_buttons) tell(column_clicked, -1, part - 1);
+    if (options_.header_buttons) tell(column_clicked, /*item=*/-1, /*column=*/part - 1);
     return;
   }
   const std::vector<int32_t> shown = items_in(client());

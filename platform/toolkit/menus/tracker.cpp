@@ -126,6 +126,7 @@ void MenuTracker::open_current(size_t level, bool select_first) {
 
     using enum look::Direction;
     const Rect row = view->bounds_of(*item).moved(view->widget().to_screen({}));
+    // Beside a popup, the new one begins a little higher, so that its first row is in line with the item.
     if (view->is_bar()) show_popup(item, row, down);
     else show_popup(item, row.inset(-1, -MenuPopup::margin), owner_->right_to_left() ? left : right);
   }
@@ -140,7 +141,8 @@ bool MenuTracker::select(size_t level, Ref<MenuItem> item, uint16_t flags) {
   const Ref<MenuView> view = levels_[level];
   if (view->current() == item) return true;
   view->set_current(item);
-  if (item) send_item_selected(*owner_, *Ref<MenuItem>(view->menu()), item, MF_HILITE | flags);
+  const Ref<MenuItem> menu = view->menu();  // kept, since a script may give the bar another menu
+  if (item) send_item_selected(*owner_, *menu, item, MF_HILITE | flags);
   return level < levels_.size() && levels_[level] == view;
 }
 
@@ -321,7 +323,7 @@ void MenuTracker::move(size_t level, const Ref<MenuItem>& item, Point at) {
   const bool rests = std::max(std::abs(moved.x), std::abs(moved.y)) <= resting_distance;
   if (!in_bar() && !rests) armed_ = true;
   if (level < levels_.size()) point_at(level, item);
-  else if (!levels_.back()->is_bar()) levels_.back()->set_current(nullptr);
+  else if (!levels_.back()->is_bar()) levels_.back()->set_current(nullptr);  // outside of all views
 }
 
 // A second press on the bar's open item closes the menu, as does one beside all items.
