@@ -499,10 +499,10 @@ void progress_bar(Canvas& canvas, Rect r, double done, bool smooth, bool vertica
   const int32_t whole = vertical ? r.height : r.width;
   const auto length = int32_t(std::lround(whole * part));
   if (smooth) return canvas.rounded(strip(r, start, length), strong, 3);
-  // Blocks of 7 pixels, with 2 between them.
+  // Blocks of 7 pixels, with 2 between them. Each is cut off the room that is left.
   for (int32_t at = 0; at < length; at += 9) {
     canvas.rounded(cut(r, start, 7), strong, 1);
-    cut(r, start, 2);
+    cut(r, start, 2);  // the gap
   }
 }
 

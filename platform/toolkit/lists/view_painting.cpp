@@ -44,7 +44,7 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   const Item& it = item(index);
   const Parts parts = parts_of(index);
   const bool report = options_.view == View::report;
-  const bool active = focused() || editor_;
+  const bool active = focused() || editor_;  // while a label is edited, its field has the focus
   const bool shows_selection = active || !options_.hides_selection;
   const bool target = it.state & drop_target;
   const bool marked = target || (it.state & selected && shows_selection);
