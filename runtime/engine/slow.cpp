@@ -169,14 +169,13 @@ bool divide_by_zero(ObThis* s, const Ins* ip, Slot* base) {
 
 // ---- Places
 
-// The slot gets the place of a variable, to which the code will assign.
 void put_place(Slot& slot, OBDATA& variable) {
   const uint64_t address = reinterpret_cast<uintptr_t>(&variable);
   slot.node = make_node(address, variable.flags, variable.type, variable.group, mark_place);
   slot.payload.head = 0;
 }
 
-// The same for a field. Behind its place lies what a package for the field needs: the object and the number.
+// Behind the place of a field lies what a package for it needs: the object and the field's number.
 void put_field_place(Slot& slot, OB_OBJECT_LOCAL& object, uint32_t field) {
   put_place(slot, object.fields()[field]);
   slot.payload.head = reinterpret_cast<uintptr_t>(&object);
@@ -434,8 +433,8 @@ bool link_place(ObThis* s, const Ins* ip, Slot* base) {
 
 // ---- Array items
 
-// A subscript counted from 0; nothing when it is null or too small. An array of another session alone knows how many
-// items there are.
+// A subscript counted from 0; nothing when it is null or below 1. More can't be told for an array of another session,
+// which alone knows how many items there are.
 static std::optional<uint32_t> index_of(const OBDATA& subscript) {
   const int32_t number = int32_t(subscript.u);
   if (subscript.is_null() || number < 1) return {};

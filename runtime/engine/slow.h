@@ -95,6 +95,7 @@ bool set_item(ObThis*, const Ins*, Slot* base);
 bool add_to_item(ObThis*, const Ins*, Slot* base);
 bool assign_item(ObThis*, const Ins*, Slot* base);
 bool item_place(ObThis*, const Ins*, Slot* base);
+
 // A far array is a field of an object in another session. Only the item that is used travels, so until then the array's
 // slot has the object, and behind it the number of the field. Indexes count from 0.
 
@@ -102,6 +103,8 @@ bool item_place(ObThis*, const Ins*, Slot* base);
 class OB_OBJECT_REMOTE* far_array(const Slot&);
 OBDATA* far_item(const Slot& array, uint32_t index, bool to_change);          // null after an error
 bool put_far_item(ObThis*, Slot& result, const Slot& array, uint32_t index);  // the place of the item
+
+// The slot gets the place of a variable or field, for an instruction or call that stores something there.
 void put_place(Slot&, OBDATA& variable);
 void put_field_place(Slot&, OB_OBJECT_LOCAL&, uint32_t field);
 // The variable, field or item that a place, an item or a package stands for; null when there is none.
@@ -117,7 +120,7 @@ bool change_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of
 bool create_object(ObThis*, const Ins*, Slot* base);
 bool init_variable(ObThis*, OBDATA& variable, uint16_t number);
 void drop_value(ObThis*, Slot&, bool object_dies);
-// Empties a slot and releases what it owns. `object_dies`: an object that nobody holds ends, too.
+// Empties a slot and releases what it owns; always true. `object_dies`: an object that nobody holds ends, too.
 inline bool drop_temporary(ObThis* s, Slot& slot, bool object_dies) {
   const OBDATA& n = slot.node;
   if (n.is_class() || (n.mark == mark_owned && (ot_type_loc(n) || n.is_reference()))) drop_value(s, slot, object_dies);
@@ -130,6 +133,7 @@ bool append_field(ObThis*, const Ins*, Slot* base);
 bool append_any(ObThis*, const Ins*, Slot* base);
 bool append_place(ObThis*, const Ins*, Slot* base);
 bool call_native(ObThis*, const Ins*, Slot* base);
+// A routine returns, and nothing but its call has held its object: ends the object, and answers where the loop goes on.
 const Ins* leave_last_call(ObThis*, OB_OBJECT_BASE*);
 void cut_stack(ObThis*, uint32_t from_slot);  // releases what the running frame's temporaries own or hold
 // Gives an argument a copy of an array or structure that is only lent to it. With `keeps_lasting`, it goes on with one

@@ -31,6 +31,8 @@ struct QuickPlaces {
   static constexpr uint16_t wants_number = 0x8000;  // in `ending`: the result is read as a number, and never released
 };
 static_assert(sizeof(QuickPlaces) == 16);  // it lies among the instructions, in the place of one
+
+// The call that a quick form gets.
 struct QuickCall {
   OT_EXPR_STACK_SLOT* const frame;  // its first slot
   const QuickPlaces* const places;
@@ -39,13 +41,14 @@ struct QuickCall {
   uint32_t count() const { return places->count; }
   OB_OBJECT_BASE* self() const { return at(places->object).object; }
   const OBDATA& operator[](uint32_t index) const { return at(places->arguments[index]); }
-  bool has(uint32_t index, uint16_t type) const {  // a single value of that very type, not null
-    uint32_t head;                                 // flags and type, which one comparison tests together
+  // Whether the argument is a single value of that very type, and not null.
+  bool has(uint32_t index, uint16_t type) const {
+    uint32_t head;  // flags and type, which one comparison tests together
     std::memcpy(&head, &(*this)[index].flags, sizeof head);
     constexpr uint32_t telling = 0xFFFF0000 | flag_null | flag_array | mode_mask;
     return (head & telling) == uint32_t(type) << 16;
   }
-  bool answer(const OBDATA& value) const {  // a single one, which owns what it has
+  bool answer(const OBDATA& value) const {  // no array; the result takes over what the value owns
     at(places->result) = value;
     return true;
   }

@@ -30,15 +30,19 @@ class RoutineFrame;       // runtime/typedef/machine_code.h
 class FeatureState;       // runtime/h/feature.h
 struct SessionLinks;      // runtime/objmgr: shared objects, connections to other sessions
 
-// What a session is for. A development_run reads an application from its libraries as they are now, and can see them
-// change; a session in mode deployed keeps them as they were. In mode extension_import, the first values of classes are
-// made, without objects.
-// clang-format off
+// What a session is for just now.
 enum class SessionMode : uint8_t {
-  development_run = 0, building = 1, deployed = 2, extension_import = 3, debugging = 4, idle = 5, appl_report = 6,
-  compile_planning = 7, object_report = 8, no_scripts = 9
+  development_run = 0,   // runs an application, and sees what is changed in its libraries
+  building = 1,          // finds all that a program needs
+  deployed = 2,          // runs an application, with its libraries as they were when it began
+  extension_import = 3,  // makes the first values of classes, without objects
+  debugging = 4,         // a development run under the debugger
+  idle = 5,              // waits for a run
+  appl_report = 6,       // lists what an application uses
+  compile_planning = 7,  // reads groups only to see what is to be compiled
+  object_report = 8,     // lists what an object uses
+  no_scripts = 9         // looks at classes, for reflection
 };
-// clang-format on
 
 // A session's own record of a group, which is a compiled object with its classes: values, instances and marks that
 // other sessions don't see.

@@ -46,7 +46,7 @@ const Library* GroupLibrary::open() {
     file_ = std::make_unique<Library>(file_path);
   } catch (const LibraryError& error) {
     file_.reset();  // a library that can't be read counts as one without groups
-    opened_ = error.status != LibraryStatus::too_many_open;  // then it is tried again
+    opened_ = error.status != LibraryStatus::too_many_open;  // if too many files are open, the next call tries again
     // This is told, since searches go on to the next library, where an older version of an object may lie. A file that
     // isn't there needs no word.
     if (opened_ && state_ != FileState()) std::fprintf(stderr, "%s; its objects are left out\n", error.what());
