@@ -27,6 +27,7 @@ uint16_t opcode_at(ObThis* s, const Ins* ip) {
   return routine.words[routine.code_of(ip).where(ip).pc];
 }
 
+// Whether the opcode is a compound assignment to a number, such as `+=`. The opcodes of these stand together.
 bool is_compound(uint16_t op) {
   const bool usual = op >= SM_ADDASSIGN_INT && op <= SM_MULTASSIGN_DOUBLE;
   const bool longlong = op >= SM_ADDASSIGN_LONGLONG && op <= SM_MULTASSIGN_LONGLONG;
@@ -129,7 +130,7 @@ bool own_argument(ObThis* s, OBDATA& n, bool keeps_lasting) {
   if (n.is_reference()) return true;
   if (n.is_array()) {
     const bool is_own = n.mark == mark_owned && !is_view(n);
-    if (!keeps_lasting || is_own) n = ot_own_value(s, n);
+    if (!keeps_lasting || is_own) n = ot_own_value(s, n);  // copies an array unless nobody else has it
     return true;
   }
   const bool is_lent = holds_structure(n) && n.object->holder_count;

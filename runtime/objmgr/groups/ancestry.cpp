@@ -38,8 +38,10 @@ class AncestryCheck {
   }
   void check_line(const ClassPlace& type);
   void add(const ClassPlace& type, const OB_GROUP_DATA& other, bool conflict) {
-    faults.push_back({conflict, std::u16string(type.name()), std::u16string(type.group->group_name()),
-                      std::u16string(other.group_name())});
+    faults.push_back({.conflict = conflict,
+                      .type = std::u16string(type.name()),
+                      .group = std::u16string(type.group->group_name()),
+                      .other = std::u16string(other.group_name())});
   }
 
   ObThis* const s_;
@@ -72,7 +74,7 @@ void AncestryCheck::check(const ClassPlace& type, int depth) {
   if (depth > deepest_line || validated(type)) return;
   const ClassPlace ancestor = ob_get_parent_class(s_, type);
   if (ancestor && ancestor.group != type.group) check(ancestor, depth + 1);
-  if (!ancestor.is_system()) {
+  if (!ancestor.is_system()) {  // or it is missing
     for (const auto& entry : type.group->types.classes) {
       const ClassPlace one{type.group, entry.get()};
       if (entry->descriptor.in_use() && one.is_object()) check_line(one);
@@ -125,6 +127,7 @@ bool runs_once(ObThis* s, const OB_RUNTIME_CLASS& type, std::u16string_view even
   int runners = 0;
   bool has_script = false;
   for (const OB_RUNTIME_CLASS* c = &type; c; c = c->parent) {
+    // The made events of windows, controls and applications don't run these.
     if (c->id == ids::type::graphicobject || c->id == ids::type::application) return true;
     if (c->group == s->typedef_group) continue;
     if (!c->group->face) return true;  // it isn't as a compile has left it, so nothing is known

@@ -22,7 +22,9 @@ constexpr uint16_t resolution_bits = 0x60;
 constexpr uint16_t resolved = 0x20;
 
 // Whether the last group that was sought is there, but has to be compiled again.
-bool is_outdated(const ObThis* s) { return s->last_error == group_too_old || s->last_error == group_not_for_mode; }
+bool last_was_outdated(const ObThis* s) {
+  return s->last_error == group_too_old || s->last_error == group_not_for_mode;
+}
 
 }  // namespace
 
@@ -30,7 +32,7 @@ bool is_outdated(const ObThis* s) { return s->last_error == group_too_old || s->
 
 bool ob_report_unusable_group(ObThis* s, std::u16string_view name) {
   if (s->engine.pending_exception) return true;
-  if (is_outdated(s)) {
+  if (last_was_outdated(s)) {
     rt_error(s, err_outdated_file, name);
     return true;
   }
