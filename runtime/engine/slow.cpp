@@ -483,7 +483,8 @@ static bool make_item(ObThis* s, const Ins* ip, Slot* base, ScriptArray& array, 
 // An item of an array in another session.
 static bool get_far_item(ObThis* s, const Ins* ip, Slot* base, const OBDATA& subscript, bool grows) {
   const OBDATA* item = nullptr;
-  if (const std::optional<uint32_t> index = index_of(subscript)) item = far_item(slot_at(base, ip->b), *index, grows);
+  const std::optional<uint32_t> index = index_of(subscript);
+  if (index) item = far_item(slot_at(base, ip->b), *index, /*to_change=*/grows);
   else no_such_item(s, subscript);
   const bool fits = put_read(s, ip, base, item ? *item : node_null(type_any));
   return fits && (item || s->engine.pending_exception);

@@ -2,7 +2,8 @@
 // runtime/engine/code.h lists the instructions, and get_field here is for GET_FIELD there.
 //
 // An `Ins*` is the running instruction, whose operands a, b and c name slots of the frame that begins at `base`. Unless
-// a comment says otherwise, a bool tells whether the run goes on, perhaps with an exception pending; false ends it.
+// a comment says otherwise, a bool tells whether the run goes on. After a failure it does if an exception is pending,
+// since a script may catch that: hence answers such as `item || s->engine.pending_exception`.
 #pragma once
 #include <cfloat>
 #include <cstring>

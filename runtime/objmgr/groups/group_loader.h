@@ -59,6 +59,7 @@ struct GroupInfo {
   std::weak_ptr<OB_GROUP_DATA> data;  // for all sessions, as long as one of them uses it
 };
 
+// The libraries and groups that sessions share. Whoever uses one holds its `mutex`.
 class GroupLoader {
  public:
   using Names = std::vector<std::u16string>;
@@ -95,19 +96,22 @@ class GroupLoader {
 // The group itself, then all in which its classes have ancestors.
 std::vector<std::shared_ptr<OB_GROUP_DATA>> with_ancestors(const std::shared_ptr<OB_GROUP_DATA>&);
 
-// A session's library list.
+// One library of a session's list.
 struct LibraryNode {
   enum Kind { listed, system, found };  // found: a group came from there, but nobody listed it
   Kind kind;
   std::u16string path;
   GroupLibrary* library;  // of the session's loader
 };
+
 // What lies beside a compiled object in its library: its source, and the binary part of that, if it has one.
 struct Belongings {
   std::u16string source;
   std::vector<uint8_t> binary;
 };
-// The list, with what the session keeps in mind of its groups while it loads or edits them. Groups are named by number.
+
+// A session's library list, with what the session keeps in mind of its groups while it loads or edits them. Groups are
+// named by number.
 struct LibraryList {
   std::vector<LibraryNode> nodes;                       // the system library first
   std::unordered_set<uint16_t> making;                  // groups that exist in this session only
@@ -117,7 +121,7 @@ struct LibraryList {
   std::vector<uint16_t> arrived;           // groups not yet offered to others, and without variables
   std::vector<uint16_t> fresh;             // groups whose variables still lack the objects they begin with
   int loading = 0;                         // loads in progress, one within the other
-  std::u16string appl_library;
+  std::u16string appl_library;             // where the application lies, which has the global variables
   std::u16string appl_entry;
 
   // What linking knows and finds.
