@@ -203,14 +203,12 @@ struct ObThis {
   uint32_t random = 1;         // the last number behind the script function rand
   uint32_t gc_interval = 500;  // least milliseconds between two collections
 
-  uint32_t restrictions = 0;       // what its scripts may not do: runtime/h/rights.h
-  bool trace_disabled = false;     // the program was built so that nobody can trace it
-  bool plugin = false;             // runs in a part of its host's window
-  bool server_component = false;   // serves clients, with nobody at the screen
-  bool raw_errors = false;         // errors keep the number and text with which they were raised
-  bool suppress_messages = false;  // errors that end the run aren't shown
-  bool ended_by_error = false;     // the run ended because nobody handled an error
-  bool error_signalled = false;    // by a script, and nobody was there to handle it
+  uint32_t restrictions = 0;      // what its scripts may not do: runtime/h/rights.h
+  bool trace_disabled = false;    // the program was built so that nobody can trace it
+  bool plugin = false;            // runs in a part of its host's window
+  bool server_component = false;  // serves clients, with nobody at the screen
+  bool ended_by_error = false;    // the run ended because nobody handled an error
+  bool error_signalled = false;   // by a script, and nobody was there to handle it
   int32_t (*host_error_callback)(ObThis*, const struct ErrorStruct*, int32_t& show, int32_t& action) = nullptr;
 
   DebugTrace debug_trace;

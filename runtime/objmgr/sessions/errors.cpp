@@ -100,7 +100,6 @@ bool is_fatal(const ErrorStruct& e) { return e.number >= int32_t(first_internal_
 
 void rt_show_error_message(ObThis* s, const ErrorStruct& e) {
   s->debug_trace.write(debug_faults, u"%s", e.text);
-  if (s->suppress_messages) return;
   const std::u16string caption = format_message(is_fatal(e) ? caption_of_fatal_error : caption_of_error, int(e.number));
   if (const HostLog log = host_log) log(caption, e.text);
   else if (!s->server_component) rt_error_message_box(s, with_details(e), caption);
@@ -167,13 +166,8 @@ void rt_fill_error_location(ObThis* s, ErrorStruct& e, std::u16string_view text,
 ErrorStruct rt_fill_error_struct(ObThis* s, uint32_t id, std::u16string_view text) {
   ErrorStruct e;
   fill_place(s, e, rt_code_place(s));
-  if (s->raw_errors) {
-    e.number = int16_t(id);
-    e.text = text;
-  } else {
-    e.number = int16_t(rt_normalize_error_id(id));
-    e.text = id < first_internal_error ? rt_build_error_context_text(s, text, e.line) : std::u16string(text);
-  }
+  e.number = int16_t(rt_normalize_error_id(id));
+  e.text = id < first_internal_error ? rt_build_error_context_text(s, text, e.line) : std::u16string(text);
   return e;
 }
 
@@ -368,7 +362,7 @@ void rt_report_failed_post(ObThis* s) {
   if (ob_get_process_mgr(s).isEnding()) return;  // it may have missed what the end has taken away
   const std::u16string text = with_details(e);
   if (const HostLog log = host_log) log(format_message(caption_of_error, int(e.number)), text);
-  else if (!s->suppress_messages) print_unheard(e, text);
+  else print_unheard(e, text);
 }
 
 bool rt_user_error(ObThis* s, int32_t number, std::u16string_view text, bool run_event) {
