@@ -250,6 +250,7 @@ void Viewer::place_editor() {
   edit.set_align(piece->look.align);
   edit.set_bounds(place);
   // The margins put the letters exactly where the piece has them, so that nothing jumps when somebody begins to edit.
+  // At the right there is a pixel more for the caret.
   edit.set_margins({inner.x - place.x, top - place.y, place.right() - inner.right() - 1, place.bottom() - bottom});
 }
 
@@ -265,7 +266,7 @@ void Viewer::typed() {
   const std::u16string before = plain_text(store->item(store->current_row(), edited_.column), field.type);
   if (editor_ == mask_edit_ && field.mask && editor_->text() == field.mask->show(before)) text = before;
   const bool rounded = editor_ == mask_edit_ && is_rounded(text, field);
-  if (rounded) text = editor_->text();  // handed over below as a person's own writing, which the store refuses
+  if (rounded) text = editor_->text();  // as a person's own writing, which the store refuses rather than rounds
   edited_.text = text;
   if (!edited_.before) edited_.before = store->item(store->current_row(), edited_.column);
   loading_ = true;

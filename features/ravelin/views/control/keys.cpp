@@ -61,7 +61,7 @@ std::vector<const Item*> Viewer::tab_stops(const Band& band, int32_t row) {
 }
 
 // The columns among the stops of a row, as numbers.
-std::vector<int> Viewer::stops(int32_t row) {
+std::vector<int> Viewer::column_stops(int32_t row) {
   std::vector<int> columns;
   if (const LayoutPtr layout = scene_.layout)
     for (const Item* item : tab_stops(layout->detail, row))
@@ -117,7 +117,7 @@ bool Viewer::go_to_outer_button(bool below, bool backward) {
 void Viewer::enter(bool backward) {
   leave_button();
   if (store_ && !store_->pending_text()) {
-    edited_ = {};
+    edited_ = {};  // the editor gets the item anew, and selects the text
     make_stale();
   }
   refresh();
@@ -135,7 +135,7 @@ void Viewer::tab(bool backward) {
   const int32_t current = store->current_row();
   // In so many rows a stop is looked for. In a grid, formulas can hide all columns of some rows.
   int rows_left = layout->form || scene_.locked ? 1 : 100;
-  const Item* from = focused_button();
+  const Item* from = focused_button();  // else the current column, below
   const bool outside = from && button_.band != &Layout::detail;
   // Whether the rows are still to come: below the header's buttons, or backwards, above those of the footer.
   const bool before_rows = outside && (button_.band == &Layout::header) != backward;
@@ -164,12 +164,12 @@ void Viewer::move_down(int direction, bool extend) {
   const int32_t row = store->current_row();
   int column = store->current_column();
   if (scene_.layout->form) {
-    std::vector<int> columns = stops(row);
+    std::vector<int> columns = column_stops(row);
     if (direction < 0) std::ranges::reverse(columns);
     const auto here = std::ranges::find(columns, column);
     const bool has_next = here != columns.end() && here + 1 != columns.end();
     if (row && has_next) {
-      move_to(row, here[1]);
+      move_to(row, *(here + 1));
       return;
     }
     if (!columns.empty()) column = columns.front();
@@ -192,7 +192,7 @@ void Viewer::move_down(int direction, bool extend) {
 bool Viewer::move_across(int direction) {
   const StorePtr store = store_;
   std::vector<int> columns;
-  if (!scene_.layout->form) columns = stops(store->current_row());
+  if (!scene_.layout->form) columns = column_stops(store->current_row());
   if (columns.empty() || !store->current_row()) {
     if (editor_) return false;
     Widget& bar = panes_[active_pane_].bar ? *panes_[active_pane_].bar : *this;  // a single pane has the viewer's own
@@ -213,7 +213,7 @@ void Viewer::move_to_edge(bool last, bool of_rows) {
   refresh();
   if (!shows(store) || !store->row_count()) return;
   if (!of_rows) {
-    const std::vector<int> columns = stops(store->current_row());
+    const std::vector<int> columns = column_stops(store->current_row());
     if (!columns.empty()) {
       move_to(store->current_row(), last ? columns.back() : columns.front());
       return;
@@ -234,7 +234,7 @@ void Viewer::press_enter() {
   if (raise(kxm_zqnprocessenter)) return;
   if (!shows(store) || !scene_.layout) return;
   const Ref<CtlData> record = FN_GetWindowRecord(this);
-  if (!record || !FN_HasDefaultButton(*record)) return move_down(1, false);
+  if (!record || !FN_HasDefaultButton(*record)) return move_down(/*direction=*/1, /*extend=*/false);
   if (store->accept_text())
     FN_ControlKeyNavigate(*record, {.window = handle(), .message = WM_KEYDOWN, .wparam = ui::key_enter});
 }

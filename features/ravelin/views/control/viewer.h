@@ -85,7 +85,7 @@ class Viewer final : public ui::Window, public View {
   const StorePtr& store() const { return store_; }
   void refresh();
   Found at(Point);  // after a refresh
-  // Raises an event that has a row and a zqobject behind its other arguments.
+  // Raises an event that has two more arguments behind the others: the row, and a zqobject for the block at that point.
   int32_t raise_at(SystemEvent, const Found&, std::vector<OBDATA> arguments);
   int32_t raise(SystemEvent, std::vector<OBDATA> arguments = {});
 
@@ -123,7 +123,7 @@ class Viewer final : public ui::Window, public View {
   void describe(ui::Accessible&) const override;
   void on_invoke(uint16_t part) override;
   void on_palette() override {
-    layout_ = nullptr;
+    layout_ = nullptr;  // it has the old colours
     make_stale();
   }
 
@@ -212,7 +212,7 @@ class Viewer final : public ui::Window, public View {
   Choices choices();
   void choose(const Value&);
   void choose_from(const Choices&, size_t index);
-  void open_list();
+  void open_list();  // unless an event refuses
   void show_list();
   void choose_by_letter(char16_t);
   ui::TypeAhead& type_ahead();
@@ -221,7 +221,7 @@ class Viewer final : public ui::Window, public View {
   // keys.cpp
   Editor current_editor() const;
   std::vector<const Item*> tab_stops(const Band&, int32_t row);
-  std::vector<int> stops(int32_t row);
+  std::vector<int> column_stops(int32_t row);
   bool go_to_stop(Band Layout::*, int32_t row, bool backward, const Item* from = nullptr);
   bool go_to_outer_button(bool below, bool backward);
   bool move_to(int32_t row, int column, Reveal = Reveal::row);

@@ -163,7 +163,7 @@ Value check_value(const Field& field, bool on) {
 }
 
 bool is_checked(const Field& field, const Value& value) {
-  return !is_null(value) && compare(value, check_value(field, true)) == 0;
+  return !is_null(value) && compare(value, check_value(field, /*on=*/true)) == 0;
 }
 
 Composer::Composer(Store& store, LayoutPtr& layout, Medium medium, int32_t room)
@@ -222,7 +222,7 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
   Band reflowed;  // with its items where the row's formulas want them
   if (band.reflows) reflowed = layout_->placed(band, get);
   const Band& placed = band.reflows ? reflowed : band;
-  const std::optional<int32_t> own = own_height(band, row);  // which no text makes higher
+  const std::optional<int32_t> own = own_height(band, row);  // with it, the row doesn't grow with its texts
   Stripe stripe{&band, row, own.value_or(placed.height)};
   stripe.pieces.reserve(placed.items.size());
   bool grown = false;

@@ -108,7 +108,7 @@ bool Placer::begins_line(const Block& block) const {
 
 // An item with its size, but without a place.
 Item Placer::make(const Block& block) const {
-  Item item{{&block}};
+  Item item{{.block = &block}};
   const std::vector<Field>& fields = definition_.fields();
   if (const auto field = std::ranges::find(fields, &block, &Field::block); field != fields.end())
     item.field = int(field - fields.begin());
@@ -131,7 +131,8 @@ Item Placer::make(const Block& block) const {
   return item;
 }
 
-// The usual look for the kind of item, then what the definition has set.
+// The usual look for the kind of item, then what the definition has set. What formulas say of the look, the Composer
+// adds for each row.
 void Placer::set_look(Item& item) const {
   const Block& block = *item.block;
   item.look.font = layout_.font;
@@ -156,17 +157,21 @@ Size Placer::natural_size(const Item& item) const {
   int32_t lines = 1 + int32_t(std::ranges::count(item.text, u'\n'));
   if (item.editor == Editor::lines && layout_.form) lines = 3;
   const bool framed = item.look.rim == Rim::lowered || layout_.form;  // in a form all are as high as its framed fields
-  const int32_t height = lines * line + line_room + (framed ? 3 : 0);
+  const int32_t frame = framed ? 3 : 0;
+  const int32_t height = lines * line + line_room + frame;
   switch (item.block->kind) {
     case Kind::label: {
       const int32_t rims = item.look.rim != Rim::none ? 2 : 0;  // one pixel on each side
       return {width_of(item.text, font) + 2 * text_margin + rims, height};
     }
-    case Kind::button:
-      return {std::max(button_size.width, width_of(item.text, font) + 24), std::max(button_size.height, height)};
+    case Kind::button: {
+      constexpr int32_t beside_text = 12;
+      const int32_t wanted = width_of(item.text, font) + 2 * beside_text;
+      return {std::max(button_size.width, wanted), std::max(button_size.height, height)};
+    }
     case Kind::picture:
       if (item.image) return item.image->size();
-      return {32, 32};
+      return {32, 32};  // of what stands for a missing picture
     case Kind::line: {
       // With a height of more than 8 pixels the line is an upright one. Else finish() gives it a width.
       const bool upright = get_.given(*item.block, u"height") && get_.pixels(*item.block, u"height") > 8;
@@ -226,7 +231,7 @@ void Placer::place(Item item) {
   if (get_.given(block, u"y")) item.bounds.y = get_.pixels(block, u"y");
   item.line = line_;
   x_ = item.bounds.right();
-  if (layout_.form) x_ += 8;
+  if (layout_.form) x_ += 8;  // the cells of a grid touch each other
   bottom_ = std::max(bottom_, item.bounds.bottom() + (drawing ? 0 : gap));
   if (captioned) add_caption(item, first);
   band_.items.push_back(std::move(item));
@@ -248,7 +253,7 @@ void Placer::place_under(Item& item, const Item& column) {
 
 // Adds the label in front of a form's field, which is the `first` of its line or a later one.
 void Placer::add_caption(const Item& field, bool first) {
-  Item caption{{field.block, field.field, Editor::text, true}};
+  Item caption{{.block = field.block, .field = field.field, .caption = true}};
   caption.text = caption_of(*field.block);
   caption.look.font = layout_.font;
   caption.computed = field.computed;

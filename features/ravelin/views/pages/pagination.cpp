@@ -60,9 +60,9 @@ Mark cut(Composer& composer, const Unit& unit, size_t index, int32_t left, int32
 
   const auto [before, height_before] = unit.bands[index - 1];
   const int32_t from_before = unit.offset_of(index - 1);
-  const int32_t limit = from_before + height_before - 1;
+  const int32_t limit = from_before + height_before - 1;  // so that at least its last line goes on
   const int32_t end_before = cut_between_lines(composer.compose(before), from_before, limit, page);
-  const bool is_detail = before.step == composer.flow().detail_of(0).step;
+  const bool is_detail = before.step == composer.flow().detail_of(0).step;  // headers of groups stay whole
   if (is_detail && end_before > from_before) return {before, end_before};
   return {spot};
 }

@@ -77,12 +77,13 @@ void Report::paint_page(print::Job& job, int32_t number) {
   // Paints what lies between the heights `top` and `bottom` of a band, at `y` on the page. Answers where the next band
   // comes.
   const auto paint = [&, sheet = sheet](const Stripe& stripe, int32_t y, int32_t top, int32_t bottom) {
-    if (bottom > top && job.has_page())
+    if (bottom > top && job.has_page())  // a script may have ended the page
       paint_part(canvas, layout, pages->sheets.part(stripe, sheet, pages->room.width), y, top, bottom,
                  pages->room.width, pages->sheets.width(sheet), store_.right_to_left());
     return y + std::max(bottom - top, 0);
   };
   int32_t row = std::min(from.spot.row, flow.rows());  // in the end the page's last one, for the footer
+  // While the HeaderRow lives, in this statement, formulas see the row as a page's header does.
   const Stripe header = composer.compose(layout.header, HeaderRow(composer, from).row);
   int32_t y = paint(header, 0, 0, header.height);
   for (Spot spot = flow.settled(from.spot); Mark{spot} < to; spot = flow.next(spot)) {
