@@ -28,7 +28,7 @@ void show_pending(Stripe& stripe, const Layout& layout, Store& store) {
     if (piece.column() != store.current_column() || piece.caption || !piece.options.empty()) continue;
     if (item && item->mask) piece.text = item->mask->show(*store.pending_text());
     else piece.text = store.text_to_edit();
-    piece.lines = nullptr;
+    piece.lines = nullptr;  // these were made of the old text
   }
 }
 
@@ -131,7 +131,7 @@ void Viewer::compose() {
 void Viewer::compose_unasked() {
   if (!stale_ || composing_) return;
   if (store_ && calls_scripts(*store_)) return;
-  composing_ = true;
+  composing_ = true;  // so that make_stale() posts nothing meanwhile
   compose();
   composing_ = false;
 }

@@ -29,7 +29,7 @@ Mark Viewport::moved(Mark at, int32_t pixels) {
   if (at.offset <= 0) return {at.spot};
   for (; at.spot < end_; at.spot = flow_.next(at.spot)) {
     const int32_t height = composer_.height(at.spot);
-    if (at.offset < height) return at;
+    if (at.offset < height) return at;  // it lies within this band
     at.offset -= height;
   }
   return {end_};

@@ -34,7 +34,7 @@ class Flow {
   Spot prior(Spot) const;  // not before the first
 
   const Band& band(Spot) const;
-  // Whether no page shall part two bands: headers of groups and the first row, the last row and footers or totals.
+  // Whether no page shall part two neighbours: headers of groups and the first row, the last row and footers or totals.
   bool belong_together(Spot spot, Spot next) const {
     return next != end() && (spot.step < levels_ || next.step > levels_);
   }

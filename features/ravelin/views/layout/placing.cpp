@@ -242,7 +242,7 @@ void Placer::place(Item item) {
 void Placer::place_under(Item& item, const Item& column) {
   item.bounds.x = column.bounds.x;
   if (!get_.given(*item.block, u"width")) item.bounds.width = column.bounds.width;
-  const Rect room{item.bounds.x, 0, item.bounds.width, 1};
+  const Rect room{item.bounds.x, 0, item.bounds.width, 1};  // only the places across count, so all heights are 0 to 1
   for (Item& other : std::span(band_.items).subspan(line_start_)) {
     if (!room.intersects({other.bounds.x, 0, other.bounds.width, 1})) continue;
     const bool can_give_way = other.block->kind == Kind::formula && !other.cell && other.bounds.x < room.x;
@@ -306,7 +306,7 @@ void Placer::end_line() {
   ++line_;
   x_ = margin_;
   y_ = bottom_;
-  if (layout_.form) y_ += 6;
+  if (layout_.form) y_ += 6;  // between its lines
 }
 
 // ---- The band
@@ -314,7 +314,7 @@ void Placer::end_line() {
 Band Placer::run() {
   const std::vector<const Block*> all = blocks();
   const Kind kind = band_.block->kind;
-  // The longest label in front of a line makes room for all of them.
+  // The longest label in front of a line makes room for all of them, and 8 pixels up to the fields.
   bool first = true;
   for (const Block* block : all) {
     const bool in_front = first || begins_line(*block);
