@@ -245,7 +245,7 @@ void DKX_SESSION_SERVICE::createInstance(ObThis* s, uint32_t answer, SMIMSG_READ
   const bool is_for_server = !connection_.listener && !connection_.isLocal();  // a client makes none for its server
   if (in.failed()) error = smi_read_error(in.error());
   else if (is_for_server) error = smi_error(smi_no_class, name);
-  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_create, connection_.id, name, 0, smi_begins, 0);
+  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_create, connection_.id, name, 0, smi_begins, /*code=*/0);
   const RtLevelGuard level(s);
   OB_OBJECT_BASE* made = nullptr;
   if (!error.failed()) made = dkx_create_object(s, name, error);

@@ -80,7 +80,7 @@ std::shared_ptr<DKX_RemoteSession> DKX_SESSION_SERVICE::remote() const {
 void DKX_SESSION_SERVICE::attach(std::shared_ptr<ObSession> session, std::shared_ptr<DKX_RemoteSession> remote) {
   connection_.setReplyWaiter(std::make_shared<DKX_SessionReplyWaiter>(session, connection_));
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_use_session, connection_.id,
-                                  smi_outcome(smi_done), 0);
+                                  smi_outcome(smi_done), /*code=*/0);
   const std::lock_guard lock(mutex_);
   session_ = std::move(session);
   remote_ = std::move(remote);
@@ -182,7 +182,7 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
                                     client.connect_user, client.connect_string, has_begun ? connection_.id : UINT32_MAX,
                                     result, code);
   };
-  report(SMI_TRACE::smi_calls, smi_begins, 0);
+  report(SMI_TRACE::smi_calls, smi_begins, /*code=*/0);
 
   std::shared_ptr<ObSession> made;
   const bool may_begin = !in.failed() && !session() && connection_.listener;
@@ -190,8 +190,8 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
     if (SmiError full = connection_.enter(client.connect_user); full.failed()) return full;
     made = connection_.listener->createSession();
     const uint32_t code = made ? smi_done : smi_failed;
-    connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_made_session, 0, connection_.id, smi_outcome(code),
-                                    code);
+    connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_made_session, /*listener=*/0, connection_.id,
+                                    smi_outcome(code), code);
   }
   if (made) {
     attach(made, std::make_shared<DKX_RemoteSession>(connection(), client_session));
