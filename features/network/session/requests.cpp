@@ -106,8 +106,8 @@ int32_t DKX_SessionRequest::execute(ObThis* s) {
   return queue_done;
 }
 
-// The session ends without having come to this request. Whoever waits gets an answer, and a connection that has lost
-// its session has nothing to do any more.
+// The request has been ended by a fault, or the session has ended before it came to this one. Whoever waits gets an
+// answer, and a connection that has lost its session has nothing to do any more.
 int32_t DKX_SessionRequest::abort(ObThis*) {
   if (kind_ == disconnect_session || kind_ == create_session) {
     service_->sendError(sequence(), smi_error(smi_aborted));
@@ -191,7 +191,7 @@ void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
     connection_.trace->traceMessage(flag, line_client_disconnects, connection_.id, client_.connect_user,
                                     client_.connect_string, connection_.id, result, error.code);
   };
-  report(SMI_TRACE::smi_calls, {}, smi_begins);
+  report(SMI_TRACE::smi_calls, /*error=*/{}, smi_begins);
   releaseObjects(s);
   SmiError error;
   const bool was_let_in = privilege_.exchange(noconnectprivilege) != noconnectprivilege;
@@ -245,7 +245,8 @@ void DKX_SESSION_SERVICE::createInstance(ObThis* s, uint32_t answer, SMIMSG_READ
   const bool is_for_server = !connection_.listener && !connection_.isLocal();  // a client makes none for its server
   if (in.failed()) error = smi_read_error(in.error());
   else if (is_for_server) error = smi_error(smi_no_class, name);
-  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_create, connection_.id, name, 0, smi_begins, /*code=*/0);
+  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_create, connection_.id, name, /*id=*/0, smi_begins,
+                                  /*code=*/0);
   const RtLevelGuard level(s);
   OB_OBJECT_BASE* made = nullptr;
   if (!error.failed()) made = dkx_create_object(s, name, error);

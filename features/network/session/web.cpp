@@ -76,7 +76,7 @@ class Parameters {
 OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
   if (text.empty()) return node_null(type);
   const auto moment = [&](DateKind kind) {
-    DateTime date;
+    DateTime date;  // read in the same way whatever the server's country
     if (!datetime_parse(date, text, kind, DateOrder::anybody)) return node_null(type);
     return node_date(s, date, type);
   };
@@ -97,7 +97,7 @@ OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
     default: break;
   }
 
-  // All other types are numbers.
+  // All other types are read as numbers.
   if (!is_number(text)) return node_null(type);
   const int64_t whole = parse_longlong(text);
   switch (type) {

@@ -1,9 +1,9 @@
 // One end of a conversation: sending, the thread that reads, and the way to the end.
+#include "features/network/transport/connection.h"
+
 #include <algorithm>
 #include <deque>
 #include <map>
-
-#include "features/network/transport/connection.h"
 
 #include "features/network/transport/sockets.h"
 #include "platform/memory/reserve.h"
@@ -193,12 +193,12 @@ SMI_CONNECTION::SMI_CONNECTION(std::shared_ptr<SmiProperties> properties, std::s
     : id(new_connection_id()), properties(std::move(properties)), trace(std::move(trace)),
       listener(std::move(listener)), backlog_(std::make_shared<SmiBacklog>()),
       waiter_(std::make_shared<PendingReplies>()), last_activity_(tick_count()), begun_(last_activity_) {
-  this->trace->traceMessage(SMI_TRACE::ref_count, line_add_ref, u"SMI_CONNECTION", id, 1);
+  this->trace->traceMessage(SMI_TRACE::ref_count, line_add_ref, u"SMI_CONNECTION", id, /*references=*/1);
 }
 
 SMI_CONNECTION::~SMI_CONNECTION() {
   close();
-  trace->traceMessage(SMI_TRACE::ref_count, line_release, u"SMI_CONNECTION", id, 0);
+  trace->traceMessage(SMI_TRACE::ref_count, line_release, u"SMI_CONNECTION", id, /*references=*/0);
 }
 
 SMI_CONNECTION::Driver SMI_CONNECTION::driver() const {

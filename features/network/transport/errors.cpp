@@ -8,8 +8,9 @@ namespace kx {
 namespace {
 
 // Texts, by their numbers in platform/text/.
-constexpr int service_error = err_distributed;  // "Distributed Service Error: %s", with one of E01 to E24 in it
-constexpr int general_error = 26006;            // E06, which only tells the code
+constexpr int service_error =
+    err_distributed;  // "Distributed Service Error: %s", around one of E01 to E24, which are 26001 to 26024
+constexpr int general_error = 26006;  // E06, which only tells the code
 
 // What a script reads when an operation has ended with this code.
 struct Row {

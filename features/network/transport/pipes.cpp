@@ -33,7 +33,7 @@ struct Block {
   uint32_t size = 0;
   uint32_t type = 0;     // is_data, or 0
   uint32_t control = 0;  // ask or answer
-  uint32_t token = 0;
+  uint32_t token = 0;    // 1 if this end waits for the answer to its request
   uint32_t unused[2] = {};
   enum : uint32_t { is_data = 1, ask = 1, answer = 2 };
 };

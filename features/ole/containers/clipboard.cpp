@@ -85,7 +85,7 @@ Ref<IDataObject> clipboard_data() { return offered_data(ui::clipboard_types(), u
 
 bool accepts(const KXOLEIP& control, IDataObject* data, bool link) {
   using namespace ids::omcontentsallowed;
-  const uint16_t only_the_other = link ? containsembeddedonly : containslinkedonly;  // the other kind of contents
+  const uint16_t only_the_other = link ? containsembeddedonly : containslinkedonly;  // refuses this kind
   if (control.contents_allowed == only_the_other) return false;
   return OleQueryCreateFromData(data, link) == S_OK;
 }

@@ -192,7 +192,7 @@ int16_t KXOLEIP::Open(const std::u16string& file) {
   }
   if (FAILED(Replace(loading(document->root)))) return other;
   take_with_it(*document->root);
-  settle({document, nullptr, file});
+  settle({.document = document, .storage = nullptr, .name = file});
   return 0;
 }
 
@@ -204,7 +204,7 @@ int16_t KXOLEIP::Open(const std::shared_ptr<KXROISTORAGE>& storage, const std::u
   if (!found || !found->is_storage) return other;
   if (FAILED(Replace(loading(found)))) return other;
   take_with_it(*found);
-  settle({nullptr, storage, member});
+  settle({.document = nullptr, .storage = storage, .name = member});
   return 0;
 }
 
@@ -300,7 +300,7 @@ int16_t KXOLEIP::SaveAs(const std::u16string& file) {
     return document != nullptr;
   });
   if (!written) return other;
-  settle({document, nullptr, file});
+  settle({.document = document, .storage = nullptr, .name = file});
   return 0;
 }
 
@@ -314,7 +314,7 @@ int16_t KXOLEIP::SaveAs(const std::shared_ptr<KXROISTORAGE>& storage, const std:
   if (!com::is_member_name(member)) return bad_name;
   if (!storage->writable() || !put_into(*storage->element(), member)) return other;
   storage->document()->changed = true;
-  settle({nullptr, storage, member});
+  settle({.document = nullptr, .storage = storage, .name = member});
   return 0;
 }
 
