@@ -1,4 +1,5 @@
-// The program that an executable begins with: it runs the application whose compiled objects are at its own end.
+// `kx build` makes a program out of a copy of this one, with a library of the application's compiled objects at its
+// end. When started, it runs that application.
 #include <cstdio>
 
 #include "platform/file/program.h"
@@ -7,8 +8,9 @@
 #include "runtime/objmgr/sessions/run.h"
 
 int main(int count, char** words) {
-  kx::keep_freed_memory();
-  // Without an application there is no library at the end, or one without this entry.
+  kx::keep_freed_memory();  // scripts need large blocks again and again
+  // The entry "ob.exe" says how the application starts. Without an application there is no library at the end, which
+  // throws by itself, or one without this entry.
   try {
     if (!kx::Library(kx::program_path()).find(u"ob.exe")) throw kx::LibraryError(kx::LibraryStatus::missing, "");
   } catch (const kx::LibraryError&) {
