@@ -7,6 +7,7 @@
 #include "hosts/kx/commands.h"
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
+#include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
 #include "runtime/build/generate.h"
@@ -137,11 +138,12 @@ int proxy_command(Words words) {
   }
 
   const std::u16string output = to_utf16(words[1]);
-  ob_load_compiler();
+  const CompilerEntries* const compiler = ob_load_compiler();
+  if (!compiler) throw CommandError("the compiler can't be loaded: " + to_utf8(missing_library(u"libkxcmp100.so")));
   if (ob_create_interface_in_library(session.get(), faces.types, output, /*renew=*/true, faces.sources(output)))
     return 0;
   std::string why = std::string(words[1]) + ": couldn't be written";
-  for (const CompileError& error : ob_load_compiler()->errors(session.get()))
+  for (const CompileError& error : compiler->errors(session.get()))
     why += to_utf8(format_text(u"\n%s:%u: %s", error.file, error.line, error.text));
   throw CommandError(why);
 }
