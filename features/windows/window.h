@@ -28,6 +28,7 @@ struct Guest {
   std::function<void()> resized;  // the top-level window has a new size
 };
 
+// A response window keeps all others waiting until it has closed. A frame has sheets within it.
 enum class WindowKind : uint8_t { main, child, popup, response, frame, sheet };
 
 class WindowRecord final : public CtlData {

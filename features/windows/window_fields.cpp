@@ -28,6 +28,7 @@ void set_frame(CtlData& control, const Field&) {
   const bool can_have_boxes = !response && !frame.small_caption;
   frame.minimize_box = can_have_boxes && control.flag(f::minbox);
   frame.maximize_box = can_have_boxes && control.flag(f::maxbox);
+  // The button for help stands in the place of these two.
   const bool has_room_for_help = !frame.minimize_box && !frame.maximize_box;
   frame.help_box = has_room_for_help && control.flag(f::contexthelp);
   frame.client_edge = control.flag(f::clientedge);
@@ -114,6 +115,7 @@ void set_on_top(CtlData& control, const Field&) {
 }
 
 constexpr Field fields[] = {
+    // The frame depends on many fields. It is set once at creation, and then whenever one of them is assigned.
     {set_frame, {f::titlebar}, Field::at_creation},
     {set_frame,
      {f::controlmenu, f::minbox, f::maxbox, f::resizable, f::border, f::clientedge, f::palettewindow, f::contexthelp},

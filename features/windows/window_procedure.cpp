@@ -91,9 +91,8 @@ bool FN_WindowCloseQuery(WindowRecord& window) {
   bool failed = false;
   std::optional<int32_t> refusal;
   window.in_close_query = true;
-  if (window.live)
-    refusal =
-        FN_RunMessageEvent(window.runtime, window.obj(), {.window = window.widget->handle()}, kxm_closequery, &failed);
+  const Message question{.window = window.widget->handle()};
+  if (window.live) refusal = FN_RunMessageEvent(window.runtime, window.obj(), question, kxm_closequery, &failed);
   window.in_close_query = false;
   if (failed && !window.error_has_kept_it) {
     window.error_has_kept_it = true;
@@ -228,7 +227,7 @@ int32_t WindowRecord::procedure(const Message& m) {
     case WM_SYSCOMMAND: return system_command(*this, m);
     case WM_HELP: return asked_for_help(*this, m);
     case WM_TIMER: return only_tell(*this, kxm_timer, m);
-    case WM_ERASEBKGND: return widget->behave(m);
+    case WM_ERASEBKGND: return widget->behave(m);  // no event runs for it
     case WM_SETCURSOR:  // without an event in the client area, where the field `pointer` decides
       if (ui::Hit(low_half(uint32_t(m.lparam))) == ui::Hit::client) return 1;
       break;
@@ -261,7 +260,7 @@ int32_t WindowRecord::procedure(const Message& m) {
       break;
     case WM_HSCROLL:
     case WM_VSCROLL:
-      if (m.lparam) return FN_ControlCommand(m);
+      if (m.lparam) return FN_ControlCommand(m);  // from a control's bar
       return FN_WindowScroll(*this, m);
 
     case WM_KEYDOWN: return key_pressed(*this, m);
@@ -273,13 +272,13 @@ int32_t WindowRecord::procedure(const Message& m) {
     case WM_LBUTTONDOWN:
       close_drop_downs();
       trigger(kxm_lbuttondown, m);
-      deactivate_in_place();
+      deactivate_in_place();  // a click beside a component ends the work on it
       return 0;
     case WM_LBUTTONUP: trigger(kxm_lbuttonup, m); return only_tell(*this, kxm_lbuttonclk, m);
     case WM_LBUTTONDBLCLK: return only_tell(*this, kxm_lbuttondblclk, m);
     case WM_RBUTTONDOWN: return only_tell(*this, kxm_rbuttondown, m);
 
-    case set_focus_message:
+    case set_focus_message:  // a host wants that window to have the focus
       if (const Ref<ui::Widget> target = ui::Widget::find(m.wparam)) target->focus();
       return 0;
     case drag_drop: return only_tell(*this, kxm_dragdrop, {});

@@ -115,7 +115,8 @@ void SourceFiles::add(const std::string& path, const std::u16string& library) {
     files_.push_back({path, library, file_name, std::move(text), /*first_line=*/1});
   }
 
-  // Each object may be there only once, and has to be of a known kind.
+  // Each object may be there only once, and has to be of a known kind: compiled, or the definition of a pipeline or
+  // data store.
   for (size_t i = first; i < files_.size(); ++i) {
     const File& file = files_[i];
     const std::u16string object(object_name(file.name));

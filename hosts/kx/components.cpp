@@ -21,6 +21,7 @@
 namespace kx {
 namespace {
 
+// Throws if the result is a failure.
 void check(HRESULT result, const std::string& failure) {
   if (FAILED(result)) throw CommandError(failure + to_utf8(format_text(u" (0x%08X)", result)));
 }
@@ -108,9 +109,8 @@ uint32_t offer(const char* class_name, bool running) {
 
 // A factory is served until nobody has held an object for some seconds, a running object until the program is ended.
 int serve_command(Words words) {
-  // In milliseconds.
-  constexpr uint32_t patience = 5000;
-  constexpr uint32_t step = 100;
+  constexpr uint32_t patience = 5000;  // milliseconds without anybody who holds an object
+  constexpr uint32_t step = 100;       // milliseconds for which calls are waited for at a time
   const bool running = words.size() == 2 && !std::strcmp(words[0], "--running");
   // A single word is a class, unless it looks like an address (HOST:PORT or PORT) with the rest forgotten.
   const bool is_address = words.size() == 1 && (std::strchr(words[0], ':') || std::isdigit(uint8_t(*words[0])));

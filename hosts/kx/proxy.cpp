@@ -94,7 +94,7 @@ class Faces {
   bool add_source(const ClassPlace& type) {
     for (const std::u16string& library : libraries_) {
       const Library file(native_path(library));
-      for (const char16_t* kind : {u".sru", u".srs", u".srx"}) {
+      for (const char16_t* kind : {u".sru", u".srs", u".srx"}) {  // user objects, structures, interfaces
         const std::u16string entry = std::u16string(type.name()) + kind;
         std::optional<std::u16string> text = ob_read_source_entry(file, entry);
         if (!text) continue;

@@ -43,10 +43,10 @@ class Connection {
   // Each connection has a unique name, which begins with a colon. When that has no owner any more, the program is gone.
   static int owner_changed(sd_bus_message* message, void* self, sd_bus_error*) {
     const char* name = "";
-    const char* before = "";
-    const char* now = "";
-    if (sd_bus_message_read(message, "sss", &name, &before, &now) <= 0) return 0;
-    const bool is_gone = name[0] == ':' && now[0] == 0;
+    const char* old_owner = "";
+    const char* new_owner = "";
+    if (sd_bus_message_read(message, "sss", &name, &old_owner, &new_owner) <= 0) return 0;
+    const bool is_gone = name[0] == ':' && new_owner[0] == 0;
     if (!is_gone) return 0;
     for (const auto& watcher : static_cast<Connection*>(self)->watchers) watcher(name);
     return 0;
@@ -68,7 +68,7 @@ class Connection {
     clock_gettime(CLOCK_MONOTONIC, &now);
     const uint64_t now_micros = uint64_t(now.tv_sec) * 1'000'000 + uint64_t(now.tv_nsec) / 1000;
 
-    int timeout = -1;  // in milliseconds; negative: for ever
+    int timeout = -1;  // in milliseconds, rounded up and at most a minute; negative: for ever
     if (until <= now_micros) timeout = 0;
     else if (until != UINT64_MAX) timeout = int(std::min<uint64_t>((until - now_micros) / 1000 + 1, 60'000));
 
@@ -85,7 +85,7 @@ class Connection {
       const std::vector<Work> all = take_work();
       for (const Work& work : all) work(bus_);
       if (progress == 0 && all.empty()) wait();
-      progress = sd_bus_process(bus_, /*ret=*/nullptr);
+      progress = sd_bus_process(bus_, nullptr);  // calls the handlers
     }
 
     // From now on nobody can add work. What is left is taken and dropped, by which whoever waits for it in `bus::run`

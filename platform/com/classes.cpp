@@ -51,7 +51,7 @@ Processes* processes() {
   return loaded;
 }
 
-// What was offered last is found first.
+// What this thread offers of a class: the latest, if there are several.
 IUnknown* find_offered(Offer kind, const CLSID& id) {
   for (auto entry = offered.rbegin(); entry != offered.rend(); ++entry) {
     const Offered& offer = entry->second;
@@ -70,7 +70,7 @@ HRESULT add_offer(Offer kind, const CLSID* id, IUnknown* object, uint32_t contex
   if (for_others) others = processes();
   object->AddRef();
   *cookie = ++last_cookie;
-  offered[*cookie] = {kind, *id, object, others != nullptr};
+  offered[*cookie] = {kind, *id, object, /*shared=*/others != nullptr};
   if (others) others->offer(kind, *id, *cookie, object);
   const bool is_missing = for_others && !others;
   return is_missing ? S_FALSE : S_OK;

@@ -16,7 +16,7 @@ namespace {
 
 constexpr IID IID_Proxy = KX_GUID(0x120);  // only a Proxy answers it, with itself
 
-// An object of ours that others may use. It is only touched, and released, by the thread of its apartment.
+// An object of ours that others may use. Only its own thread, whose Apartment is `home`, may call or release it.
 struct Lent {
   IUnknown* object;
   std::shared_ptr<Apartment> home;
@@ -118,7 +118,7 @@ class Proxy final : public Object<UntypedDispatch> {
 
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const* names, uint32_t count, LCID locale, DISPID* ids) override {
     if (!count) return E_INVALIDARG;
-    if (count > 1) return DISP_E_UNKNOWNNAME;
+    if (count > 1) return DISP_E_UNKNOWNNAME;  // the others would be names of arguments, which don't cross
     const Answer answer = call("Find", {wire_of(names[0]), wire_of(locale)});
     *ids = DISPID_UNKNOWN;
     if (!answer.values.empty()) *ids = DISPID(answer.values[0].whole);
@@ -190,16 +190,17 @@ Wire pack(const VARIANT& value, const std::string& peer) {
     if (FAILED(object->QueryInterface(&IID_Proxy, proxy.out_any()))) proxy.take();
     // If the peer is another thread of this process, a number alone wouldn't tell whose object it is.
     const bool is_theirs = proxy && proxy->peer == peer && peer != own_name();
-    if (is_theirs) return Wire{VT_DISPATCH, proxy->number, 0, peer};
+    if (is_theirs) return Wire{.type = VT_DISPATCH, .whole = proxy->number, .text = peer};
     object->AddRef();
     ++Apartment::of_thread()->held;
     const std::lock_guard lock(tables().mutex);
+    // The next free number; 0 would mean no object.
     uint32_t& number = tables().last;
     do ++number;
     while (!number || tables().loans.contains(number));
     tables().loans[number] = {object, Apartment::of_thread(), peer};
     check_peer(peer);
-    return Wire{VT_DISPATCH, number, 0, own_name()};
+    return Wire{.type = VT_DISPATCH, .whole = number, .text = own_name()};
   });
 }
 
@@ -232,8 +233,8 @@ Wires describe_failure(HRESULT result, const EXCEPINFO& e) {
 Answer invoke_for(const Request& r, IDispatch* object) {
   const std::span<const Wire> arguments = std::span(r.values).subspan(4);
   const size_t count = arguments.size();
-  std::vector<Variant> values(count);
-  std::vector<VARIANT> passed(count);
+  std::vector<Variant> values(count);  // in the order of the arguments
+  std::vector<VARIANT> passed(count);  // the same for the object, which gets them in reverse
   for (size_t i = 0; i < count; ++i) {
     std::optional<Variant> value = unpack(arguments[i], r.sender);
     if (!value) return {DISP_E_BADVARTYPE};
@@ -247,7 +248,8 @@ Answer invoke_for(const Request& r, IDispatch* object) {
   const auto locale = LCID(r.values[3].whole);
   // When a property is set, its new value, the last argument, has this id as its name.
   DISPID put = DISPID_PROPERTYPUT;
-  DISPPARAMS given{passed.data(), &put, uint32_t(count), count && flags >= DISPATCH_PROPERTYPUT};
+  const bool sets_property = count && flags >= DISPATCH_PROPERTYPUT;  // or DISPATCH_PROPERTYPUTREF, which is larger
+  DISPPARAMS given{passed.data(), &put, uint32_t(count), /*cNamedArgs=*/sets_property};
   Variant result;
   Exception exception;
   uint32_t wrong;
@@ -357,6 +359,7 @@ class OnBus final : public Processes {
     bus::run([&](sd_bus* bus) { sd_bus_request_name(bus, name.c_str(), SD_BUS_NAME_QUEUE); });
   }
 
+  // The name is given back when no thread of this process offers the class any more.
   void withdraw(uint32_t cookie) override {
     std::unique_lock lock(tables().mutex);
     const auto gone = tables().offers.extract(cookie);

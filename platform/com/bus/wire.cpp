@@ -29,13 +29,14 @@ const char* content_of(VARTYPE type) {
 size_t bytes_of(const Wires& wires, int depth) {
   if (wires.empty()) return 0;
   size_t sum = depth > deepest ? most_bytes + 1 : 0;
+  // A value takes up to 48 bytes beside its text and items, and each bound takes 8.
   for (const Wire& w : wires) sum += 48 + w.text.size() + w.bounds.size() * 8 + bytes_of(w.items, depth + 1);
   return sum;
 }
 
 bool append_list(sd_bus_message*, const Wires&);
 
-// The bounds of an array, then its elements: `bytes` in one piece, all others one by one.
+// The bounds of an array, then its elements: if they are bytes, in one piece, else one by one.
 bool append_array(sd_bus_message* m, const Wire& w, bool bytes) {
   if (sd_bus_message_open_container(m, 'r', bytes ? "a(ui)ay" : "a(ui)a(qv)") < 0) return false;
   if (sd_bus_message_open_container(m, 'a', "(ui)") < 0) return false;

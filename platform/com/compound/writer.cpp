@@ -108,7 +108,7 @@ class Writer {
   // names its first sectors. The FAT list names the others; the last number in each sector of the list leads to the
   // next one.
   void place_fat() {
-    uint32_t& count = header_.fat_sectors;
+    uint32_t& count = header_.fat_sectors;  // of the FAT itself
     uint32_t& lists = header_.fat_list_sectors;
     while (uint64_t(count) * numbers_in_sector < fat_.size() + count + lists) {
       ++count;
@@ -116,6 +116,7 @@ class Writer {
     }
     const uint32_t first = uint32_t(fat_.size());
     const uint32_t first_list = first + count;
+    // The FAT says of its own sectors, and of those of its list, what they are. The rest of its last sector is free.
     fat_.resize(first_list, fat_sector);
     fat_.resize(first_list + lists, fat_list_sector);
     fat_.resize(count * numbers_in_sector, free_sector);

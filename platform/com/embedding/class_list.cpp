@@ -16,8 +16,8 @@ constexpr std::u16string_view kind_keys[] = {u"", u"\\Control", u"\\Insertable",
 bool has_key(const std::u16string& key) { return registry().has_key(std::u16string(classes) + key); }
 
 // Whether a class's program or library exists. What stands behind a blank may be arguments or a part of the name, so
-// the text is tried shorter and shorter. A name without a folder counts as there: it is looked for only when it is
-// used.
+// the text is tried shorter and shorter. A name without a folder isn't looked for before it is used, so it counts as
+// there.
 bool is_there(std::u16string server) {
   std::erase(server, u'"');
   while (!server.empty()) {

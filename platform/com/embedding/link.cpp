@@ -76,7 +76,7 @@ class Link final : public BuiltIn, public IOleLink {
   HRESULT SetSourceMoniker(IMoniker* moniker) override {
     moniker_ = moniker;
     dirty_ = true;
-    stamp_ = {};  // what is known of the old source's file
+    stamp_ = {};  // that of the old source's file means nothing now
     if (moniker) Update();
     tell(&IAdviseSink::OnRename);
     return S_OK;
