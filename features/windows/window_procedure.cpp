@@ -28,8 +28,8 @@ namespace f = ids::window;  // the fields of a window
 
 // ---- Activation
 
-// The guest is a component on which people work in the window (window.h). A frame has that of its active sheet, if
-// there is one.
+// The component on which people work in the window, if there is one (window.h). A frame shows that of its active sheet
+// rather than its own.
 Ref<const Guest> guest_within(const WindowRecord& window) {
   const Ref<WindowRecord> sheet = active_sheet(window);
   if (sheet && sheet->guest) return sheet->guest;

@@ -50,7 +50,9 @@ class SourceFiles {
     std::string message() const;  // FILE:LINE: text
   };
 
-  // Sources, bundles (.kxs) and stored components (.bin), to become part of that library.
+  // Adds a file that is to become part of that library: a source, a bundle (.kxs), or the components that a window
+  // shows
+  // (.bin; docs/controls.md).
   void add(const std::string& path, const std::u16string& library);
   // Compiles all files into their libraries, which may refer to each other. False after errors.
   bool compile(const LibraryNames& libraries, std::u16string_view built_in = {});
@@ -65,7 +67,7 @@ class SourceFiles {
     std::u16string text;
     uint32_t first_line;  // where the source begins in the file, counted from 1
   };
-  struct Components {  // of one window or user object
+  struct Components {  // those of one window or user object
     std::string path;
     std::u16string library;
     std::u16string entry;

@@ -148,6 +148,7 @@ VARIANT element(const SAFEARRAY&, uint32_t place);  // stays the array's
 HRESULT set_element(SAFEARRAY&, uint32_t place, Variant value);
 Variant list_of(std::span<Variant> taken);  // an array that owns these values from now on
 
+// Dates as a VARIANT has them: in days since 1899-12-30, with the time as a fraction.
 double ole_date(const DateTime&, DateKind);
 std::optional<DateTime> from_ole_date(double);
 
@@ -165,11 +166,12 @@ struct ErrorTexts {
   std::u16string source;
   std::u16string description;
 };
-// The thread's last error.
+// Those of the thread's last error. Taking them away leaves none for a later failure.
 void set_error_texts(const ErrorTexts&);
 std::optional<ErrorTexts> take_error_texts();
 
-// ---- Calls by name. Arguments stand in the order of the call; a property's new value is the last.
+// ---- Calls by name. Arguments stand in the order of the call; a property's new value is the last. `flags` says
+// whether a function is called or a property is read or set (DISPATCH_METHOD and so on).
 
 HRESULT invoke(IDispatch*, const OLECHAR* name, uint16_t flags, std::span<Variant> arguments, Variant& result);
 

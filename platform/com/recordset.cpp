@@ -15,9 +15,9 @@ struct Table {
     int32_t type;  // see kept_type
     int32_t size;
   };
-  std::vector<Column> columns;
-  std::vector<Variant> cells;  // row after row
-  int64_t row = 0;             // the current one, from 0; -1 or rows(): none
+  std::vector<Column> columns;  // at least one
+  std::vector<Variant> cells;   // row after row
+  int64_t row = 0;              // the current one, from 0; -1 or rows(): none
   int64_t rows() const { return int64_t(cells.size() / columns.size()); }
 };
 

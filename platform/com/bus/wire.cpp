@@ -80,7 +80,7 @@ bool append_list(sd_bus_message* m, const Wires& wires) {
 
 bool read_list(sd_bus_message*, Wires&, int depth);
 
-bool read_array(sd_bus_message* m, Wire& w, bool bytes, int depth) {
+bool read_array(sd_bus_message* m, Wire& w, bool bytes, int depth) {  // as `append_array` writes it
   if (sd_bus_message_enter_container(m, 'r', nullptr) <= 0) return false;
   if (sd_bus_message_enter_container(m, 'a', "(ui)") <= 0) return false;
   SAFEARRAYBOUND bound;
@@ -133,7 +133,7 @@ bool read_list(sd_bus_message* m, Wires& wires, int depth) {
 // An array that has come from a peer; nothing when its bounds don't fit what has been sent.
 std::optional<Variant> array_from(const Wire& w, const std::function<Ref<IDispatch>(const Wire&)>& object) {
   const VARTYPE type = w.type & VT_TYPEMASK;
-  if (w.bounds.empty()) return Variant::of_type(VT_ARRAY | type);
+  if (w.bounds.empty()) return Variant::of_type(VT_ARRAY | type);  // a null array
   const size_t sent = type == VT_UI1 ? w.text.size() : w.items.size();
   double announced = 1;  // a double, since peers can announce more than any integer holds
   for (const SAFEARRAYBOUND& bound : w.bounds) announced *= bound.cElements;

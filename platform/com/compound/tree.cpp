@@ -134,7 +134,7 @@ bool Element::add(std::u16string_view name, const std::shared_ptr<Element>& memb
 bool Element::remove(std::u16string_view name) {
   const auto found = members.find(name);
   if (found == members.end()) return false;
-  set_place(*found->second, 0, true);
+  set_place(*found->second, /*depth=*/0, /*removed=*/true);
   members.erase(found);
   return true;
 }
@@ -144,7 +144,7 @@ std::shared_ptr<Element> Element::copy() const {
   const auto twin = std::make_shared<Element>(*this);
   twin->in_use = false;
   for (auto& [name, member] : twin->members) member = member->copy();
-  set_place(*twin, 0, false);
+  set_place(*twin, /*depth=*/0, /*removed=*/false);
   return twin;
 }
 
