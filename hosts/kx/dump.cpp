@@ -30,7 +30,7 @@ int dump_trace_file(const std::string& path) {
 int dump_command(Words words) {
   if (words.size() == 1) return dump_trace_file(words[0]);
   if (words.size() != 2) throw CommandError("kx dump: a library and the name of an entry, or a trace, please");
-  publish_builtin_library();  // so that it can be opened like a file
+  publish_builtin_library();  // from now on, the built-in classes can be read like a library
   const Library library(words[0]);
   const std::u16string entry = to_utf16(words[1]);
 

@@ -7,13 +7,18 @@
 #include "platform/memory/reserve.h"
 #include "runtime/objmgr/sessions/run.h"
 
+// Whether there is a library at the program's end, with the entry that says how its application starts.
+static bool carries_application() {
+  try {
+    return kx::Library(kx::program_path()).find(u"ob.exe") != nullptr;
+  } catch (const kx::LibraryError&) {
+    return false;
+  }
+}
+
 int main(int count, char** words) {
   kx::keep_freed_memory();  // scripts need large blocks again and again
-  // The entry "ob.exe" says how the application starts. Without an application there is no library at the end, which
-  // throws by itself, or one without this entry.
-  try {
-    if (!kx::Library(kx::program_path()).find(u"ob.exe")) throw kx::LibraryError(kx::LibraryStatus::missing, "");
-  } catch (const kx::LibraryError&) {
+  if (!carries_application()) {
     std::fprintf(stderr, "%s: this program carries no application; `kx build` makes one that does\n", words[0]);
     return 1;
   }

@@ -8,7 +8,7 @@
 namespace kx::com {
 namespace {
 
-// Our own storages answer it with themselves, and so one gets at their element. Those of others don't know it.
+// An interface that only our own storages have. They answer with themselves, and so `element_of` gets their element.
 constexpr IID own_storage = KX_GUID(0x2F);
 
 // Does the work, and turns what the tree throws into a component's result.
