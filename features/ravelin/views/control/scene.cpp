@@ -131,9 +131,8 @@ void Viewer::compose() {
 void Viewer::compose_unasked() {
   if (!stale_ || composing_) return;
   if (store_ && calls_scripts(*store_)) return;
-  composing_ = true;  // so that make_stale() posts nothing meanwhile
+  const Composing composing(*this);
   compose();
-  composing_ = false;
 }
 
 // Sets a band into each pane, with its top at `y`. Nothing of it is seen outside `clip`.

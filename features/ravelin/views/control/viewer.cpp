@@ -206,12 +206,7 @@ void Viewer::refresh() {
   if (composing_ || ended() || !stale_) return;
   const Ref<Widget> keep = ref();
   {
-    composing_ = true;
-    // Runs at the end of this block, however it is left.
-    const std::shared_ptr<void> done(nullptr, [this](void*) {
-      composing_ = false;
-      stale_ = false;
-    });
+    const Composing composing(*this);
     // A scroll bar that comes or goes leaves another room, so the scene is composed once more. A formula that changes
     // the store each time must not go on for ever.
     for (int round = 0; round < 3 && stale_ && !ended(); ++round) {
@@ -221,6 +216,7 @@ void Viewer::refresh() {
       compose();
       set_bars();
     }
+    stale_ = false;
   }
   if (ended()) return;
   set_back_color(scene_.layout ? scene_.layout->ground : ui::look::window);

@@ -260,6 +260,12 @@ class Viewer final : public ui::Window, public View {
   Scene scene_;
   bool stale_ = true;    // the scene no longer shows what is in the store
   bool posted_ = false;  // the message that refreshes is on its way
+  // Changes that come from composing itself ask for no further scene: the flag is set as long as one of these exists.
+  struct Composing {
+    explicit Composing(Viewer& viewer) : flag(viewer.composing_) { flag = true; }
+    ~Composing() { flag = false; }
+    bool& flag;
+  };
   bool composing_ = false;
   std::map<int, std::shared_ptr<LookupWatch>> lookups_;  // by column
   Ref<Widget> document_;                                 // in place of everything else
