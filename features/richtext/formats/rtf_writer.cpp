@@ -127,7 +127,7 @@ void Writer::picture(const Object& picture) {
   word("pichgoal", picture.size.height);
   constexpr char digits[] = "0123456789abcdef";
   for (size_t i = 0; i < picture.file.size(); ++i) {
-    if (i % 64 == 0) out_ += "\r\n";
+    if (i % 64 == 0) out_ += "\r\n";  // so that no line is very long
     const auto byte = uint8_t(picture.file[i]);
     out_ += {digits[byte >> 4], digits[byte & 15]};
   }

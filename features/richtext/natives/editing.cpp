@@ -77,6 +77,7 @@ int32_t send(ObThis* s, uint32_t message) {
   return text_method<int32_t>(s, [=](RichRecord& c) { return c.widget->send(message); });
 }
 
+// The field of a paragraph's format that has this indent.
 int32_t Format::*member_for(Indent which) {
   switch (which) {
     case Indent::first: return &Format::first;
@@ -296,6 +297,7 @@ int32_t rtcPasteRTF(ObThis* s, uint32_t) {
 
 // ---- Formats
 
+// Whether the text has a style such as bold. A script may also give a number that is none.
 int32_t rtcGetText(ObThis* s, uint32_t) {
   return text_method<bool>(s, [](RichText& t, Emphasis mark) { return mark <= strikeout && t.style().has(mark); });
 }

@@ -88,7 +88,7 @@ bool View::editable() const {
 void View::fetch_soon() {
   if (ended() || errand_posted_) return;
   errand_posted_ = true;
-  post(errand, 0, 0, std::make_shared<Errand>());
+  post(errand, /*wparam=*/0, /*lparam=*/0, std::make_shared<Errand>());
 }
 
 bool View::take_errand(const Message& m) {
@@ -128,7 +128,7 @@ void View::restyled() {
   const ui::Insets around = insets();  // border, strips and scroll bars: all that surrounds the client area
   const int32_t width = std::max(bounds().width - border.left - border.right, 0);
   Rect row{border.left - around.left, border.top - around.top, width, 0};
-  for (const auto& strip : std::vector(strips_)) {
+  for (const auto& strip : std::vector(strips_)) {  // the copy holds the strips
     row = {row.x, row.bottom(), row.width, strip->height_for(row.width)};
     strip->set_bounds(row);
     strip->set_visible(row.height > 0);
@@ -259,8 +259,12 @@ void View::lay_out() {
 
   Flow& flow = content_->flow();
   const int32_t height = pane(content_->band()).height;
-  set_scroll(Axis::vertical, {flow.height(), height, flow.position(), scroll_step, std::max(height - scroll_step, 1)});
-  set_scroll(Axis::horizontal, {widest, room.width, left_, scroll_step});
+  set_scroll(Axis::vertical, {.total = flow.height(),
+                              .page = height,
+                              .position = flow.position(),
+                              .line = scroll_step,
+                              .page_step = std::max(height - scroll_step, 1)});
+  set_scroll(Axis::horizontal, {.total = widest, .page = room.width, .position = left_, .line = scroll_step});
   if (content_->selection().empty()) set_caret(caret_bounds());
   else set_caret(std::nullopt);
 }
@@ -284,7 +288,11 @@ void View::lay_out_preview() {
   }
   // Every page can be brought to the top, also the last.
   const int32_t total = (preview_->count() - 1) * page_step() + std::max(page_step() + page_gap, client().height);
-  set_scroll(Axis::vertical, {total, client().height, scroll(Axis::vertical).position, 3 * scroll_step, page_step()});
+  set_scroll(Axis::vertical, {.total = total,
+                              .page = client().height,
+                              .position = scroll(Axis::vertical).position,
+                              .line = 3 * scroll_step,
+                              .page_step = page_step()});
   set_scroll(Axis::horizontal, {});  // nothing to scroll
   set_caret({});                     // none
 }
