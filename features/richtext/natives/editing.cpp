@@ -98,7 +98,8 @@ int32_t rtcSelectText(ObThis* s, uint32_t) {
   const auto body = [](RichText& t, int32_t from_line, int32_t from_column, int32_t to_line, int32_t to_column,
                        std::optional<Band> band) {
     const Band before = t.band();
-    const Range selected = t.selection();
+    const Place anchor = t.anchor();
+    const Place caret = t.caret();
     if (!enter(t, band)) return -1;
 
     // Without an end, only the caret is placed. Start and end may be given in any order.
@@ -115,7 +116,7 @@ int32_t rtcSelectText(ObThis* s, uint32_t) {
 
     // There is no such place: everything is as before.
     t.enter(before);
-    t.select(selected);
+    t.select(anchor, caret);
     return -1;
   };
   return text_method<int32_t>(s, body);
