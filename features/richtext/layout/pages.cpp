@@ -41,7 +41,7 @@ Pages::Pages(const Document& document, draw::Size paper, bool with_header_and_fo
   }
 }
 
-// For header and footer. Neither gets more than a quarter of the page, and nor does a picture in them.
+// Neither header nor footer gets more than a quarter of the page, and nor does a picture in them.
 Room Pages::room() const { return {.width = body_.width, .height = paper_.height / 4, .is_paper = true}; }
 
 // How high the header or footer is; 0 without one. What is higher than the page needn't be measured to its end.

@@ -23,9 +23,9 @@ class Pages {
     ShapeRef shape;
     size_t first;  // the first line, and the one behind the last
     size_t end;
-    int32_t y;  // where the paragraph's top would be
+    int32_t y;  // where the paragraph's top is in the body; negative if it began on an earlier page
   };
-  Room room() const;
+  Room room() const;  // for header and footer
   int32_t band_height(const Document&, Band, Numbers) const;
   void paint_band(draw::Canvas&, const Document&, Band, Numbers) const;
   void break_pages(const Document&, int32_t expected_count);
@@ -35,7 +35,7 @@ class Pages {
   int32_t header_top_ = 0;
   int32_t footer_bottom_ = 0;
   bool with_header_and_footer_;
-  std::vector<std::vector<Piece>> pages_;
+  std::vector<std::vector<Piece>> pages_;  // what each page has of the body, from its top
 };
 
 }  // namespace kx::richtext
