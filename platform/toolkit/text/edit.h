@@ -74,6 +74,7 @@ class Edit : public Widget {
   };
   virtual Offers offers_at(size_t) const { return {}; }
   void show_text(std::u16string_view);  // what on_text does here: a derived class may show another text than it gets
+  void change_case(std::u16string&) const;  // to capitals or small letters, if set_case has asked for them
   void settle();  // after any work on the editor: shows what it did and tells of it, which may run a script
   void tell(Code);
 
@@ -94,7 +95,6 @@ class Edit : public Widget {
 
  private:
   void refresh();
-  void change_case(std::u16string&) const;
   bool shortcut(Key);
   bool can_copy() const;
   void paste();

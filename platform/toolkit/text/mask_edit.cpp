@@ -92,6 +92,7 @@ bool MaskEdit::admit(Change& change) {
     if (next->shown.size() > shown.size()) return false;
     editor_.overflowed = false;
     change.text = next->shown;
+    change_case(change.text);
   }
   full_ = next->full;
   return true;
