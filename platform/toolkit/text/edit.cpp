@@ -169,7 +169,7 @@ Cursor Edit::cursor_at(Point at) const {
 void Edit::describe(Accessible& self) const {
   constexpr size_t reach = 8192;  // UTF-16 units
   const bool password = editor_.options().password;
-  if (self.role == Accessible().role) {  // a mask with arrows has said already what it is
+  if (self.role == Accessible().role) {  // the usual one: a mask with arrows has said already what it is
     self.role = wanted_.multiline ? "text" : "entry";
     if (password) self.role = "password text";
   }
@@ -361,7 +361,7 @@ void Edit::on_scroll(Axis axis, int32_t position) {
 // A password can't be read, on the clipboard neither.
 bool Edit::can_copy() const { return !editor_.selection().empty() && !editor_.options().password; }
 
-// An edit of one line takes only the first line of what is pasted.
+// An edit of one line takes only the first line of the clipboard's text.
 void Edit::paste() {
   std::u16string text = clipboard_text().value_or(u"");
   if (!wanted_.multiline) text.resize(std::min(text.find_first_of(u"\r\n"), text.size()));
@@ -394,7 +394,7 @@ int32_t Edit::on_other(const Message& m) {
         show_menu(to_screen({caret.x, caret.bottom()}), editor_.caret_position());
         return 1;
       }
-      const Point at{low_half(uint32_t(m.lparam)), high_half(uint32_t(m.lparam))};
+      const Point at{low_half(uint32_t(m.lparam)), high_half(uint32_t(m.lparam))};  // the pointer, on the screen
       show_menu(at, editor_.position_at(from_screen(at) - view().origin()));
       return 1;
     }

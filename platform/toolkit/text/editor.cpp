@@ -68,7 +68,7 @@ void TextEditor::select(size_t anchor, size_t caret) {
 
 // Without undo, the earlier steps go as well: they name places in a text that is another one now.
 bool TextEditor::replace_selection(std::u16string_view text, bool undoable) {
-  if (!enter({selection(), std::u16string(text)}, /*joins=*/false)) return false;
+  if (!enter({.replaced = selection(), .text = std::u16string(text)}, /*joins=*/false)) return false;
   if (!undoable) undo_.clear();
   return true;
 }
@@ -103,7 +103,7 @@ void TextEditor::carry_out(const Change& change, bool joins) {
   if (differs) {
     Step* last = nullptr;
     if (joins && typing_ && !undo_.empty()) last = &undo_.back();
-    // What is replaced now was entered by the last step, and up to its end.
+    // The change is at the end of what the last step has entered.
     const bool continues_last = last && start >= last->start && end == last->start + last->inserted;
     if (continues_last) {
       last->inserted = start - last->start + change.text.size();
@@ -157,7 +157,7 @@ void TextEditor::replace(Range range, std::u16string_view text) {
   for (size_t i = behind; i < paragraphs_.size(); ++i) paragraphs_[i].start += growth;
   const size_t end = last ? text_.size() : paragraphs_[behind].start;
   std::vector<Paragraph> made = split(paragraphs_[first].start, end, last);
-  // The table gets as many places as were made, and they go there.
+  // Makes room for the new paragraphs in the place of the old ones, and moves them there.
   const size_t replaced = behind - first;
   const auto at = paragraphs_.begin() + ptrdiff_t(first);
   if (made.size() > replaced) paragraphs_.insert(at, made.size() - replaced, {});
@@ -178,7 +178,7 @@ void TextEditor::replace(Range range, std::u16string_view text) {
 // Lines end with CR LF, LF or CR. Behind the last of these the text has one more paragraph, perhaps an empty one.
 std::vector<TextEditor::Paragraph> TextEditor::split(size_t from, size_t to, bool last) const {
   std::vector<Paragraph> made;
-  const auto add = [&](size_t size) {  // and goes on behind it
+  const auto add = [&](size_t size) {  // the next paragraph, and goes on behind it
     guess(made.emplace_back(Paragraph{.start = from, .size = uint32_t(size)}));
     from += size;
   };

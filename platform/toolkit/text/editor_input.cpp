@@ -104,7 +104,7 @@ bool TextEditor::key(Key key) {
 
 // Erases the selection or, if there is none, the character or word before (-1) or behind (1) the caret.
 void TextEditor::erase(int direction, bool word) {
-  Change change{selection()};
+  Change change{.replaced = selection()};
   if (change.replaced.empty()) {
     size_t other = 0;  // the far end of what goes
     if (word) {
@@ -136,7 +136,7 @@ void TextEditor::type(char16_t unit) {
   // In a text of many lines, undo takes typing back word by word: each word begins a new step.
   const bool after_gap = caret_ > 0 && text_[caret_ - 1] <= u' ';
   if (unit > u' ' && options_.multiline && after_gap) typing_ = false;
-  enter({selection(), std::move(text)}, /*joins=*/true);
+  enter({.replaced = selection(), .text = std::move(text)}, /*joins=*/true);
 }
 
 // An input method shows what it would enter. Nothing is changed until it commits.

@@ -24,7 +24,7 @@ class TreeView::LabelEdit final : public Edit {
     };
     takes_key = [this](Key key) {
       if (!ends_label(key)) return false;
-      finish(key.code != key_escape);
+      finish(/*accept=*/key.code != key_escape);
       return true;
     };
   }
@@ -36,7 +36,7 @@ class TreeView::LabelEdit final : public Edit {
   }
   void on_focus(bool on) override {
     Edit::on_focus(on);
-    if (!on) finish(true);
+    if (!on) finish(/*accept=*/true);
     if (const Ref<TreeView> owner = tree_.lock()) owner->tell_of_focus();
   }
   void paint_frame(Canvas& canvas) override { canvas.ring({0, 0, bounds().width, bounds().height}, look::accent); }
@@ -62,7 +62,7 @@ bool TreeView::edit_label(Item item) {
   edit->set_text_color(text_color());
   edit->set_back_color(look::ground(back_color()));
   edit->set_border(Border::box);
-  edit->set_margins({2, 1, 2, 0});
+  edit->set_margins({.left = 2, .top = 1, .right = 2, .bottom = 0});
   edit->set_right_to_left(style_.reads_right_to_left);
   edit->set_text(content(item).label);
   edit->begin(this);
@@ -122,7 +122,7 @@ void TreeView::on_scroll(Axis, int32_t) {
   place_edit();
 }
 
-// No second click has come, so the first one was meant to rename the item.
+// No second click has followed the one on the selected label, so it was meant to rename the item.
 void TreeView::on_timer(uint32_t timer) {
   stop_timer(timer);
   if (!alive(to_rename_) || to_rename_.item != current_) return;
@@ -274,7 +274,7 @@ void TreeView::on_invoke(uint16_t part) {
 // Up and down through the rows. With Ctrl the tree scrolls, and the selection stays.
 bool TreeView::move_by_key(Key key) {
   const int32_t position = scroll(Axis::vertical).position;
-  const int32_t page = std::max(page_rows() - 1, 1);
+  const int32_t page = std::max(page_rows() - 1, 1);  // one row of the old page stays in sight
   const int32_t from = key.with.control ? position : branches_.row_of(current_);
   const int32_t last = branches_.rows() - 1;
   int32_t to = 0;

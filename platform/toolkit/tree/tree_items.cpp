@@ -175,7 +175,8 @@ bool TreeView::remove(Item item) {
     return true;
   }
   if (!branches_.has(item)) return false;
-  Mark heir;  // of the selection: the next item, else the previous one, else the parent. The last that is found counts
+  // Who is selected afterwards: the next item, else the previous one, else the parent. The loop ends with the best.
+  Mark heir;
   if (current_ && branches_.contains(item, current_)) {
     for (const Item near : {branches_.parent(item), branches_.previous(item), branches_.next(item)})
       if (near) heir = mark(near);
@@ -308,7 +309,7 @@ void TreeView::close_others(Mark old, Item now) {
   }
 }
 
-// Three scripts may run on the way, for the edit, the question and the opening, and each may end the item.
+// Scripts may run as the editing of a label ends, as they are asked, and as items open. Each of them may end the item.
 bool TreeView::select(Item item) {
   if (item && !branches_.has(item)) return false;
   if (item == current_ && (!item || content(item).selected)) {

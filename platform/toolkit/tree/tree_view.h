@@ -50,7 +50,7 @@ class TreeView : public Widget {
     int16_t selected_picture = 0;
     uint8_t state_picture = 0;
     uint8_t overlay = 0;
-    bool focused = false;
+    bool focused = false;  // only for scripts, which set and read it
     bool selected = false;
     bool bold = false;
     bool cut = false;               // looks pale until it is pasted
@@ -108,7 +108,7 @@ class TreeView : public Widget {
   bool expand(Item);
   void expand_all(Item);
   bool collapse(Item, bool ask);  // `ask`: `collapsing` may be refused; else both notices come afterwards
-  bool select(Item);              // none: nothing. Opens the items around it, and scrolls to it
+  bool select(Item);              // `none` selects nothing. Opens the items around it, and scrolls to it
   Item current() const { return current_; }
   bool set_drop_target(Item);
   Item drop_target() const { return drop_target_; }
@@ -170,7 +170,7 @@ class TreeView : public Widget {
     Mouse::Button button;
     Point at;
     Mark on;
-    bool renames;  // it is a second, slow click on the label
+    bool renames;  // it is on the label of the selected item, which is edited if this was a single click
   };
 
   // ---- tree_items.cpp
@@ -230,12 +230,12 @@ class TreeView : public Widget {
   bool was_right_to_left_ = false;
 
   std::optional<Press> press_;
-  Mark to_rename_;       // clicked a second time: its label is edited unless another click follows soon
+  Mark to_rename_;       // its label is edited unless a second click follows soon
   Ref<LabelEdit> edit_;  // null while no label is edited
   Mark edited_;          // whose label that is
   TypeAhead type_ahead_;
   bool told_focus_ = false;    // what the parent knows: the tree, or the edit in it, has the focus
-  bool just_focused_ = false;  // by the press that comes next, if one does
+  bool just_focused_ = false;  // the focus has just come, perhaps by the press that is handled next
 };
 
 }  // namespace kx::ui
