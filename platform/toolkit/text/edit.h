@@ -66,8 +66,7 @@ class Edit : public Widget {
   virtual Rect view() const;      // where the text lies, in the client area
   // Whether the text is read from right to left. In a widget that is right to left it stands at the right either way.
   virtual bool runs_from_right() const { return right_to_left(); }
-  // Texts that the context menu offers in place of a part of the text, such as other readings of what a pen has
-  // written.
+  // Texts that the context menu offers in place of a part of the text: other readings of what a pen has written.
   struct Offers {
     Range replaces;
     std::vector<std::u16string> texts;

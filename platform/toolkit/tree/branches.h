@@ -37,8 +37,7 @@ class Branches {
   // or none at the end. Without `descend` the children of the item are left out.
   Item following(Item, Item within, bool descend = true) const;
 
-  // Among children that are in order: the last one of which `precedes` says that it comes before the place that is
-  // looked for, or none.
+  // Among children that are in order: the last one that `precedes` puts before the place that is looked for, or none.
   template <class Precedes>
   Item last_preceding(Item parent, const Precedes& precedes) const {
     Item found = none;
@@ -57,8 +56,7 @@ class Branches {
   Item at_row(int32_t row) const;  // none beyond the ends
 
  private:
-  // The two sides of a node in a search tree: siblings that come before it are on the left, those behind it on the
-  // right.
+  // The two sides of a node in a search tree: siblings before it are on the left, those behind it on the right.
   static constexpr bool left = false;
   static constexpr bool right = true;
   // `parent` and `children` are those of the tree that a person sees; `side` and `above` belong to the search tree that
