@@ -26,11 +26,11 @@ class PlacesMask : public EditMask {
     if (!replaces_all(shown, start, end)) return std::nullopt;
     const std::u16string all = show(text);
     if (all == empty_) return std::nullopt;
-    return Text{all, all.size()};
+    return Text{.shown = all, .caret = all.size()};
   }
 
   Text erase(View shown, size_t caret, int direction) const override {
-    Text text{whole(shown), std::min(caret, empty_.size())};
+    Text text{.shown = whole(shown), .caret = std::min(caret, empty_.size())};
     const bool forward = direction > 0;
     size_t at = next_place(caret);
     if (!forward) at = View(empty_).substr(0, caret).rfind(vacant);
@@ -43,7 +43,7 @@ class PlacesMask : public EditMask {
  protected:
   // Empties the places from `start` to `end` and types there. Nothing when a character doesn't fit.
   std::optional<Text> place(View shown, size_t start, size_t end, View typed) const {
-    Text text{whole(shown), std::min(start, empty_.size())};
+    Text text{.shown = whole(shown), .caret = std::min(start, empty_.size())};
     for (size_t at = start; at < std::min(end, empty_.size()); ++at) text.shown[at] = empty_[at];
 
     // The caret jumps over the mask's own characters. People may type them all the same: from `skipped` to the caret.
@@ -51,11 +51,12 @@ class PlacesMask : public EditMask {
     while (skipped > 0 && !is_place(skipped - 1)) --skipped;
     for (const char16_t c : typed) {
       text.caret = next_place(text.caret);
-      const size_t own = View(empty_).substr(0, text.caret).find(c, skipped);
+      const size_t own =
+          View(empty_).substr(0, text.caret).find(c, skipped);  // the mask's own character, if `c` is one
       if (own != View::npos) {
         // A key by itself rather fills the next place, if it can.
-        const bool is_own = typed.size() > 1 || !fits(text, c);
-        if (is_own) {
+        const bool stands_already = typed.size() > 1 || !fits(text, c);
+        if (stands_already) {
           skipped = own + 1;
           continue;
         }
@@ -140,12 +141,12 @@ class TextMask : public PlacesMask {
         const bool is_kind_of_place = View(u"#0aAnN@").find(c) != View::npos;
         empty_ += is_kind_of_place ? vacant : c;
       }
-      kinds_.resize(empty_.size(), c);
+      kinds_.resize(empty_.size(), c);  // a quoted text has no places, and its kinds don't matter
     }
     return next_place(0) < empty_.size();
   }
 
-  // Characters that have no place are passed over.
+  // The text as the mask shows it, as it would be typed or, at last, without the characters that fit nowhere.
   std::u16string show(View text) const override {
     if (const auto shown = as_shown(text)) return *shown;
     if (const auto typed = place(empty_, 0, 0, text)) return typed->shown;
@@ -206,7 +207,7 @@ class DateMask : public PlacesMask {
 
   // Compiles the mask. False when it is wrong.
   bool read(View mask) {
-    if (mask.empty()) mask = one_of<View>(u"[date]", u"[time]", u"[date] [time]");
+    if (mask.empty()) mask = by_type<View>(u"[date]", u"[time]", u"[date] [time]");
     const std::optional<DisplayFormat> format = compile_datetime_format(mask);
     if (!format) return false;
     format_ = *format;
@@ -239,14 +240,15 @@ class DateMask : public PlacesMask {
     if (!read(text, v, before)) return std::nullopt;
     const std::u16string date = format_text(u"%04d-%02d-%02d", v.year + 1900, v.month + 1, v.day);
     const std::u16string time = format_text(u"%02d:%02d:%02d.%06d", v.hour, v.minute, v.second, v.microseconds);
-    return one_of(date, time, date + u' ' + time);
+    return by_type(date, time, date + u' ' + time);
   }
 
+  // There is one key at most, since type_on never types open keys again here.
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     if (auto typed = place(shown, start, end, keys.substr(0, 1))) return typed;
 
     // Any separator ends a part, unless it tells of another order: "5." in a mask with slashes may well be a day.
-    Text text = *place(shown, start, end, u"");
+    Text text = *place(shown, start, end, u"");  // nothing typed always fits
     const char16_t separator = keys[0];
     if (!separates(separator) || tells_order(part_near(text.caret), separator)) return std::nullopt;
     const size_t own = std::min(empty_.find_first_not_of(vacant, text.caret), empty_.size() - 1);
@@ -268,19 +270,19 @@ class DateMask : public PlacesMask {
       text.shown.replace(part.start, part.size, part.size, vacant);
       if (text.shown == empty_) text.shown = now.shown;
     } else {
-      text = {empty_, 0};  // what is vacant in a time counts as 0, and "21:30" has become 02:01
+      text = {.shown = empty_, .caret = 0};  // what is vacant in a time counts as 0, and "21:30" has become 02:01
     }
-    text.open = {{&key, 1}, now.shown, now.caret, now.caret, /*unheard=*/true};
+    text.open = OpenKeys{.keys = {&key, 1}, .shown = now.shown, .start = now.caret, .end = now.caret, .unheard = true};
     return text;
   }
 
   std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
     const bool is_digits = std::ranges::all_of(text, is_digit);
     if (is_digits || !replaces_all(shown, start, end)) return place(shown, start, end, text);
-    const auto entered = read_typed(text, format_, one_of(Typed::date, Typed::time, Typed::datetime));
+    const auto entered = read_typed(text, format_, by_type(Typed::date, Typed::time, Typed::datetime));
     DateTime value;
     if (!entered || !parse(value, *entered)) return std::nullopt;
-    return Text{written(value), empty_.size()};
+    return Text{.shown = written(value), .caret = empty_.size()};
   }
 
   Text spin(View shown, size_t caret, int direction, const Spin& spin) const override {
@@ -378,8 +380,10 @@ class DateMask : public PlacesMask {
 
   static bool is_of_date(const Part& part) { return DisplayFormat::Picture::is_of_date(part.is); }
   static bool separates(char16_t c) { return View(u"/-.,:").find(c) != View::npos || c == point_key; }
+  // Whether AM or PM follows the part.
   bool is_before_half(const Part& part) const { return &part != &parts_.back() && (&part + 1)->is == Is::half; }
-  // Whether a separator that isn't the mask's means more there than the end of the part.
+  // Whether a separator that isn't the mask's means more behind this part than its end: another order of day and month,
+  // or a part of the time that the mask lacks.
   bool tells_order(const Part& part, char16_t separator) const {
     if (separator == point_key) return false;
     return is_of_date(part) || is_before_half(part);
@@ -455,11 +459,11 @@ class DateMask : public PlacesMask {
     const int digit = c - u'0';
     const int number = number_in(shown, part);
     const bool is_first = text.caret == part.start;
-    const bool is_complete = shown[part.start + 1] != vacant;
+    const bool is_complete = shown[part.start + 1] != vacant;  // parts that begin above 0 have two places
     const bool is_too_small = is_complete && number < part.least;
     const bool is_alone = is_first && part.size == 2 && digit * 10 > part.most;  // "4" can only mean April
     if (is_alone) {
-      write(shown, part, digit);
+      write(shown, part, digit);  // with a 0 before it, so both places are passed
       ++text.caret;
     } else if (number > part.most || is_too_small) {
       // A new first digit doesn't go with the old second one, which is to be typed anew.
@@ -541,6 +545,8 @@ class DateMask : public PlacesMask {
     return complete_moment(value, parts, old);
   }
 
+  static int hour_on_clock(int hour) { return hour % 12 == 0 ? 12 : hour % 12; }
+
   // A value as the mask shows it.
   std::u16string written(const DateTime& given) const {
     const DateTime value = datetime_normal(given);
@@ -550,7 +556,7 @@ class DateMask : public PlacesMask {
         case Is::year: write(shown, part, value.year + 1900); break;
         case Is::month: write(shown, part, value.month + 1); break;
         case Is::day: write(shown, part, value.day); break;
-        case Is::hour: write(shown, part, half_days_ ? (value.hour + 11) % 12 + 1 : value.hour); break;
+        case Is::hour: write(shown, part, half_days_ ? hour_on_clock(value.hour) : value.hour); break;
         case Is::minute: write(shown, part, value.minute); break;
         case Is::second: write(shown, part, value.second); break;
         case Is::fraction: write(shown, part, int(value.microseconds) / power_of_ten(6 - part.size)); break;
@@ -562,12 +568,12 @@ class DateMask : public PlacesMask {
 
   // The one of three things that belongs to the mask's type.
   template <class T>
-  T one_of(const T& date, const T& time, const T& datetime) const {
+  T by_type(const T& date, const T& time, const T& datetime) const {
     if (type_ == MaskType::date) return date;
     if (type_ == MaskType::time) return time;
     return datetime;
   }
-  DateKind kind() const { return one_of(DateKind::date, DateKind::time, DateKind::datetime); }
+  DateKind kind() const { return by_type(DateKind::date, DateKind::time, DateKind::datetime); }
 
   bool parse(DateTime& value, View text) const {
     const View plain = trimmed(text);
@@ -577,13 +583,15 @@ class DateMask : public PlacesMask {
   // Days, seconds and microseconds, by which values are compared; those that the mask's type lacks are 0.
   std::tuple<int, int, uint32_t> order(const DateTime& given) const {
     const DateTime v = datetime_normal(given);
-    const int day = type_ == MaskType::time ? 0 : date_diff_days(v, datetime_normal({}));
+    const DateTime first_day = datetime_normal({});  // any would do, if it is always the same
+    const int day = type_ == MaskType::time ? 0 : date_diff_days(v, first_day);
     if (type_ == MaskType::date) return {day, 0, 0};
     return {day, v.hour * 3600 + v.minute * 60 + v.second, v.microseconds};
   }
 
   // A value with one of its parts moved. Days and months carry into the year; a part of the time goes round by itself.
   static DateTime moved(DateTime value, const Part& part, int64_t by) {
+    // A number from 0 to below `count`, after which it begins again at 0.
     const auto round = [](int64_t number, int count) { return int((number % count + count) % count); };
     switch (part.is) {
       case Is::day: return date_add_days(value, int(std::clamp<int64_t>(by, INT32_MIN, INT32_MAX)));
@@ -603,6 +611,7 @@ class DateMask : public PlacesMask {
     const auto months = int(std::clamp<int64_t>((v.year + 1900) * 12 + v.month + by, 12, 9999 * 12 + 11));
     DateTime result;
     int day = v.day;
+    // It fails as long as the month has no such day.
     while (!datetime_set(result, months / 12, months % 12 + 1, day, v.hour, v.minute, v.second, int(v.microseconds)))
       --day;
     return result;
