@@ -98,7 +98,8 @@ struct Encoded {
   }
 };
 
-// Ranges of bytes that differ in font, colour or lines. `over` says which one `add` means.
+// What Pango is told of ranges of the text that differ in font, colour or lines. `over` names the range to which the
+// following calls of `add` apply.
 class Attributes {
  public:
   ~Attributes() { pango_attr_list_unref(list); }

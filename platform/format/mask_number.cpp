@@ -306,7 +306,8 @@ class NumberMask : public EditMask {
     const size_t count = separators.size();
     const size_t in_front = significant(before.whole.substr(0, before.at)).size();  // digits before the caret
     const bool may_group = first != point_key && in_front >= 1 && in_front <= 3;
-    const bool own_group = is_in(first, usual_characters(group_)) && !is_in(first, point_);  // the country's
+    // The country has it between thousands.
+    const bool own_group = is_in(first, usual_characters(group_)) && !is_in(first, point_);
     // Whether so many separators are all the same, with a full group of digits behind each.
     const auto full_until = [&](size_t end) {
       const bool are_same = separators.substr(0, end).find_first_not_of(first) == View::npos;
@@ -328,7 +329,7 @@ class NumberMask : public EditMask {
       if (heard) heard = std::ranges::all_of(digits[i], put_next);
     }
 
-    // If they don't fit, the text stays as the keys before the last one have made it.
+    // If the last key doesn't fit, the text stays as the keys before it have made it, which did fit.
     Text text = typed_text(heard ? number : before, keys);
     if (!heard && keys.size() > 1)
       text = *type(open.shown, open.start, open.end, View(open.keys).substr(0, open.keys.size() - 1));

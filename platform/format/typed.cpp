@@ -295,7 +295,8 @@ std::u16string number_to_edit(View value, const DisplayFormat& format) {
   const char16_t letter = takes_capital ? u'E' : u'e';
   const std::u16string scientific = number.digits + letter + longlong_text(number.exponent);
 
-  // The first text that reads back as this value, from the simplest on.
+  // The first text that reads back as this value, from the simplest on: with the sign that the value has anyway or with
+  // one in any case, and alone or within the format's own characters.
   const bool is_short = std::abs(number.exponent) <= most_zeros;
   const std::u16string& simplest = is_short ? plain : scientific;
   const std::u16string usual_sign = number.negative ? u"-" : u"";
@@ -322,6 +323,7 @@ bool is_number(const Item& item) {
   return !is_weekday(item) && !is_name_of_month(item);
 }
 
+// How many digits people may type for a part.
 size_t most_digits(Is part) {
   if (part == Is::fraction) return 6;
   if (part == Is::year) return 4;
@@ -400,7 +402,7 @@ class Moment {
     int year = year_;
     if (short_year_) {
       std::optional<int> known;
-      if (before && keeps_century_) known = before->year + 1900;
+      if (before && keeps_century_) known = before->year + 1900;  // a DateTime counts from 1900
       year = full_year(year_, known);
     }
     return complete_moment(result, {year, month_, day_, hour, minute_, second_, micro_}, before);
