@@ -64,6 +64,7 @@ Buffer to_indexes(const Buffer& rgb, Buffer& palette) {
         }
       }
     }
+    // The number of the shade that is nearest to a value.
     const auto nearest = [](uint8_t value, int shades) { return (value * (shades - 1) + 127) / 255; };
     for (size_t at = 0; at < rgb.size(); at += 3) {
       const int red = nearest(rgb[at], 6);
@@ -80,7 +81,7 @@ Buffer to_indexes(const Buffer& rgb, Buffer& palette) {
 // known run and one index more. Codes grow from 9 to 12 bits with their number. When there are no more, the table
 // begins anew.
 Buffer lzw(const Buffer& indexes) {
-  constexpr uint32_t clear = 256;
+  constexpr uint32_t clear = 256;  // tells readers that the table begins anew
   constexpr uint32_t end = 257;
   constexpr uint32_t most_codes = 4096;
   Buffer packed;

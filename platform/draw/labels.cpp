@@ -39,15 +39,15 @@ const TextLayout& layout_of(std::u16string_view text, const Font& font, const La
   thread_local std::unordered_map<Key, TextLayout, KeyHash> old;
   thread_local size_t units = 0;  // in the young generation
 
-  Key key{std::u16string(text),
-          font,
-          width,
-          most_height,
-          how.wrap ? how.align : Align::left,  // a single line is aligned by Canvas::label
-          how.wrap,
-          how.mnemonic,
-          how.right_to_left,
-          how.for_paper};
+  Key key{.text = std::u16string(text),
+          .font = font,
+          .width = width,
+          .most_height = most_height,
+          .align = how.wrap ? how.align : Align::left,  // a single line is aligned by Canvas::label
+          .wrap = how.wrap,
+          .mnemonic = how.mnemonic,
+          .right_to_left = how.right_to_left,
+          .for_paper = how.for_paper};
   const auto found = young.find(key);
   if (found != young.end()) return found->second;
   // When the young generation is full, it takes the place of the old one, whose layouts end. Those that are used
@@ -59,6 +59,7 @@ const TextLayout& layout_of(std::u16string_view text, const Font& font, const La
   }
   units += text.size();
   if (kept) return young.insert(std::move(kept)).position->second;
+
   TextStyle style{.align = key.align,
                   .wrap_width = width,
                   .right_to_left = how.right_to_left,
