@@ -179,7 +179,7 @@ ObDispatchHandler* ob_set_windows_dispatch_handler(ObThis*, ObDispatchHandler*);
 // ---- The loop. These run on the session's own thread.
 
 // Does the session's work until its queue is closed, its handler is done or the thread is asked to quit; with
-// `exit_on_idle` only until nothing waits. `local_only`: no requests of other sessions.
+// `exit_on_idle` only until nothing waits. `local_only`: of the requests, only nested ones and local posts.
 int32_t ob_run_dispatch_loop(ObThis*, bool local_only, bool exit_on_idle);
 // One request or, if none waits and `allow_pump`, one window message. `more` tells whether there may be another one.
 int32_t ob_execute_single_message(ObThis*, bool local_only, bool allow_pump, bool& more);
