@@ -438,7 +438,7 @@ bool open_alone(ObThis* s, std::u16string_view window_class) {
     constexpr int32_t opened = 1;
     if (desktop->open_window(s, window, /*parent=*/0) == opened) return true;
   }
-  if (kept.value.object) window->destroy(/*even_on_failure=*/true);  // its scripts may have done so
+  if (kept.value.object) window->destroy(/*even_on_failure=*/true);  // else its own scripts have
   return false;
 }
 
