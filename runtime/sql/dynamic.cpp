@@ -24,6 +24,7 @@ enum ParmType : uint16_t {
   typedate, typetime, typedatetime, parm_types  // how many there are
 };
 // clang-format on
+// The arrays stand one behind the other, beginning with the integers.
 uint16_t place_of_array(uint16_t type) { return (type ? type : uint16_t(typestring)) - typeinteger; }
 uint16_t input_array(uint16_t type) { return area_fields::inintparm + place_of_array(type); }
 uint16_t output_array(uint16_t type) { return area_fields::outintparm + place_of_array(type); }
@@ -73,7 +74,8 @@ void reset_array(ObThis* s, OB_OBJECT_BASE* area, uint16_t field, size_t count) 
   if (OBDATA* place = ot_get_field_lv(s, area, field)) ot_reset_array(s, *place, uint32_t(count));
 }
 
-// All arrays of inputs get that many empty items, and so do those of outputs below.
+// All arrays of inputs get that many empty items, and so do those of outputs below. The fields with these arrays have
+// numbers that follow each other.
 void reset_inputs(ObThis* s, OB_OBJECT_BASE* area, size_t count) {
   ob_set_int_field(area, area_fields::numinputs, int16_t(count));
   for (uint16_t f = area_fields::inparmtype; f <= area_fields::indatetimeparm; ++f) reset_array(s, area, f, count);
@@ -195,6 +197,7 @@ int32_t rtdb_executedyn(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging) {
   const SqlSource source = staged_transaction(s, staging);
   if (!source.transaction) return source.go_on;
   const std::u16string text = command_of(staging);
+  // Without any values, it is left to the database whether the text can run.
   if (!in.empty() && in.size() != rtdb_count_parameter_markers(source, text))
     return rtdb_refuse(source.object, err_parameter_mismatch);
   rtdb_run_statement(source, text, Inputs(in));

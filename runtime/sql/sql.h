@@ -42,8 +42,8 @@ int32_t rtdb_select(ObThis*, uint32_t statement, HostVariables in, HostVariables
 int32_t rtdb_change(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* transaction);
 int32_t rtdb_change_at(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* source, const OBDATA& cursor);
 int32_t rtdb_selectblob(ObThis*, uint32_t statement, HostVariables in, HostVariables out, OB_OBJECT_BASE* transaction);
-int32_t rtdb_updateblob(ObThis*, uint32_t statement, HostVariables in,
-                        OB_OBJECT_BASE* transaction);  // `in`: the blob first
+// The blob is the first of the values.
+int32_t rtdb_updateblob(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* transaction);
 
 int32_t rtdb_open(ObThis*, HostVariables in, OB_OBJECT_BASE* transaction, const OBDATA& cursor);
 int32_t rtdb_execute(ObThis*, HostVariables in, OB_OBJECT_BASE* transaction, const OBDATA& procedure);

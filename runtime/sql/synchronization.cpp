@@ -96,6 +96,7 @@ std::optional<int32_t> Client::exit_code() {
 }
 
 bool Client::receive(std::string& bytes, int milliseconds) {
+  // After stop_listening() there is no socket, and this only waits.
   pollfd wanted{.fd = socket_, .events = POLLIN, .revents = 0};
   if (::poll(&wanted, 1, milliseconds) <= 0) return false;
   char piece[16384];

@@ -44,7 +44,7 @@ class Marker {
 
   void object(OB_OBJECT_BASE* o) {
     if (!o) return;
-    if (traced_ && !is_short_) [[unlikely]]
+    if (traced_ && !is_short_) [[unlikely]]  // writing to the trace needs memory, too
       session_->debug_trace.write(debug_marks, u"%s used object is: %08X of class %s", o->used ? u"Already" : u"New",
                                   trace_identity(o), o->getClassName());
     if (o->used) return;
@@ -54,9 +54,10 @@ class Marker {
     if (!add_if_room(objects_, o, is_short_)) has_skipped_ = true;
   }
 
+  // Marks the object that a value refers to, if it does.
   void value(const OBDATA& n) {
-    if (!n.u) return;
-    if (n.mark == mark_place) return value(*n.place);
+    if (!n.u) return;                                  // there is no pointer in it
+    if (n.mark == mark_place) return value(*n.place);  // where a script is about to store something
     if (n.is_reference()) {
       // A reference to a field is itself a holder of the object, and held_from_outside() finds that.
       if (n.ref->kind == RefPackage::a_node || n.ref->kind == RefPackage::an_item) value(*n.ref->target.place);
@@ -89,7 +90,7 @@ class Marker {
     auto& local = static_cast<OB_OBJECT_LOCAL&>(o);
     for (uint32_t i = 0, n = local.getNumFields(); i < n; ++i) value(local.fields()[i]);
   }
-  // There was no room for some objects, whose fields nobody has looked at: the marked ones must be gone through again.
+  // Whether there was no room to list some marked objects since the last time. Nobody has looked at their fields yet.
   bool takeSkipped() {
     const bool skipped = has_skipped_;
     has_skipped_ = false;
@@ -159,7 +160,7 @@ void mark_all(ObThis* s, Marker& marker) {
   });
   marker.trace();
 
-  // Marks go through the fields of all marked objects again as long as there was no room to list some of them.
+  // As long as there was no room to list some of the marked objects, the fields of all of them are gone through again.
   while (marker.takeSkipped())
     each_class(s, [&marker](SessionClass& type) {
       each_instance(type, [&marker](OB_OBJECT_LOCAL* o) {

@@ -104,7 +104,7 @@ int32_t OB_OBJECT_BASE::addHolder(OBDATA* place, bool counted, bool inside) {
 }
 
 int32_t OB_OBJECT_BASE::removeHolder(OBDATA* place) {
-  const bool held = place->object == this;
+  const bool held = place->object == this;  // else something new lies there already
   if (on_value_stack(session, place)) {
     if (!held) return call_failed;
   } else {
@@ -156,6 +156,7 @@ void OB_OBJECT_BASE::moveHolders(OB_OBJECT_BASE* target) {
 
 // ---- Places of the session
 
+// Those that exist at the same time form a list, to which this one is added in front.
 WatchedPlace::WatchedPlace(ObThis* s, const OBDATA& place)
     : place_(&place), innermost_(s->objects.watched), outer_(std::exchange(innermost_, this)) {}
 

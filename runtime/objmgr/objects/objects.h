@@ -46,7 +46,7 @@ class KeptValue {
   ~KeptValue() { all_.pop_back(); }
   KeptValue(const KeptValue&) = delete;
   KeptValue& operator=(const KeptValue&) = delete;
-  mutable OBDATA value;
+  mutable OBDATA value;  // the end of its object also empties a const KeptValue
 
  private:
   std::vector<OBDATA*>& all_;
@@ -133,7 +133,7 @@ inline OB_OBJECT_LOCAL* take_blank_instance(ObThis* s, SessionClass& type) {
     add_slab(s, type);
   OB_OBJECT_LOCAL* o = type.free_list;
   type.free_list = static_cast<OB_OBJECT_LOCAL*>(o->parent.object);  // the next free one
-  allow_fields(o, true);
+  allow_fields(o, /*allowed=*/true);
   o->parent.object = nullptr;
   o->holder_count = o->counted_holders = 0;
   o->used = o->stacked = o->no_destructor = false;
@@ -160,7 +160,7 @@ inline OB_OBJECT_LOCAL* take_instance(ObThis* s, SessionClass& type) {
 // Puts an instance back on the free list. Its fields own nothing and nobody refers to it any more.
 inline void recycle_instance(OB_OBJECT_LOCAL* o) {
   SessionClass& type = *o->type;
-  allow_fields(o, false);
+  allow_fields(o, /*allowed=*/false);
   o->live = false;
   o->parent.object = type.free_list;
   type.free_list = o;

@@ -13,13 +13,14 @@
 
 namespace kx {
 
+// What adding or running a request has come to; negative: it failed.
 enum QueueStatus : int32_t {
   queue_done = 0,
-  queue_failed = int32_t(0x80004005),   // closed, or another thread's session
-  queue_aborted = int32_t(0x80040C70),  // the wait for a reply was broken off
-  queue_retry = int32_t(0x80040C60),    // whoever handled a failure wants the request sent again
-  queue_nobody_waits = int32_t(0x80040C72),
-  queue_idle = 0x40C73
+  queue_failed = int32_t(0x80004005),        // closed, or another thread's session
+  queue_aborted = int32_t(0x80040C70),       // the wait for a reply was broken off
+  queue_retry = int32_t(0x80040C60),         // whoever handled a failure wants the request sent again
+  queue_nobody_waits = int32_t(0x80040C72),  // for this reply
+  queue_idle = 0x40C73                       // there was nothing to do
 };
 
 // A way to another process that the session's thread can read itself while it waits for an answer from there.
@@ -46,7 +47,7 @@ class ObRequestQueue {
 
    private:
     friend ObRequestQueue;
-    Event event_{true};
+    Event event_{/*automatic=*/true};
     FileDescriptor interrupt_;            // for a thread that waits for a receiver
     std::atomic<bool> receiving_{false};  // the thread does so now
   };
@@ -100,9 +101,9 @@ class ObRequestQueue {
     bool aborted;
   };
   int32_t addReply(RequestPtr&, std::shared_ptr<Waker>&);
-  void signal();
-  void notify();
-  void onNotify();
+  void signal();    // wakes the session's thread, wherever it waits
+  void notify();    // only in a message loop that isn't ours, where a message calls onNotify
+  void onNotify();  // does the waiting work
   bool has(Mode) const;
   bool receive();
   std::deque<RequestPtr>::const_iterator ofAwaitedPeer() const;
