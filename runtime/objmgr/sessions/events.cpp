@@ -50,6 +50,7 @@ class FN_EventRequest final : public ObRequest {
     long_argument = int32_t(handle_create(HandleKind::text, &text_));  // a long can't hold an address
   }
 
+  // The same event for another object. Its slot there is still to be found.
   std::shared_ptr<FN_EventRequest> copy_for(OB_OBJECT_BASE* target) const {
     const auto copy = std::make_shared<FN_EventRequest>(session_, target);
     copy->has_arguments = has_arguments;
@@ -173,9 +174,8 @@ Built fnBuildEventRequest(ObThis* s, uint32_t count, std::shared_ptr<FN_EventReq
 std::optional<std::vector<std::shared_ptr<FN_EventRequest>>> requests_for_pages(ObThis* s, uint32_t count) {
   OB_OBJECT_BASE* const tab = ot_get_curr_obinst_expr(s);
   std::shared_ptr<FN_EventRequest> request;
-  // The tab itself needn't have the event.
-  if (fnBuildEventRequest(s, count, request) == Built::null) return {};
-  s->call.arguments.next = 0;  // the event is read once more, for the pages
+  if (fnBuildEventRequest(s, count, request) == Built::null) return {};  // the tab itself needn't have the event
+  s->call.arguments.next = 0;                                            // the event is read once more, for the pages
   const OBDATA& event = *ot_get_next_evaled_arg(s);
   std::vector<std::shared_ptr<FN_EventRequest>> requests;
   if (!any_window_open(s)) return requests;
@@ -271,7 +271,8 @@ const KnownEvent* event_to_call(ObThis* s, OB_OBJECT_BASE& object, const OBDATA&
   if (name.is_array() || name.is_reference()) return nullptr;
   if (!runs_events(s) || FN_RtSuspended(s)) return nullptr;
   const bool has_windows = s->app_info && s->app_info->windows;
-  // The object's window would have to be the current one meanwhile, see CurrentWindow.
+  // While an event of an object in a window runs, that window has to be the current one: a plain call doesn't see to
+  // that.
   if (has_windows && s->app_info->windows->window_around(&object)) return nullptr;
   return find_known_event(s, object, text_of(name));
 }

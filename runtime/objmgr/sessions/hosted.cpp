@@ -45,7 +45,8 @@ bool open_plugin_window(const PluginOptions& options, Plugin& plugin) {
   ObThis* const s = plugin.runtime;
   const RtLevelGuard level(s);
   DesktopServices* const desktop = desktop_services(s);
-  if (!desktop || desktop->open_window(s, plugin.object.object, options.parent) != 1) return false;
+  constexpr int32_t opened = 1;
+  if (!desktop || desktop->open_window(s, plugin.object.object, options.parent) != opened) return false;
   plugin.window = window_of(plugin.object.object);
   s->app_info->mainWindow = plugin.window;
   desktop->fill_area(plugin.window, options.width, options.height);
@@ -66,14 +67,14 @@ ObThis* FN_RunHelperApp(const RuntimeOptions& options, std::u16string_view comma
   ob_add_request(s, create_posted_call_info(s, {.instance = FN_GetApplicationObInst(s)}, ids::application::event::open,
                                             {s, {node_string(s, command_line)}}, as_event));
   std::unique_lock lock(helpers_guard);
-  const bool known = helpers().size() < most_helpers;
-  std::jthread thread;
-  if (ob_activate_session(s, known ? &thread : nullptr) < 0) {
+  const bool is_listed = helpers().size() < most_helpers;
+  std::jthread thread;  // ends with the helper's entry in the list
+  if (ob_activate_session(s, is_listed ? &thread : nullptr) < 0) {
     lock.unlock();
     FN_RuntimeDestroy(s);
     return nullptr;
   }
-  if (known) helpers().push_back({std::u16string(options.application), s, std::move(thread)});
+  if (is_listed) helpers().push_back({std::u16string(options.application), s, std::move(thread)});
   return s;
 }
 

@@ -83,8 +83,8 @@ bool open_application(ObThis* s, std::u16string_view library, std::u16string_vie
 bool set_up_application(ObThis* s, std::u16string_view name, bool with_object) {
   if (name.empty()) name = default_application;
   OB_CLASS_HNDL type;
-  if (!open_application(s, {}, name, type)) return false;
-  ob_set_default_appl(s, {}, name);
+  if (!open_application(s, /*library=*/{}, name, type)) return false;
+  ob_set_default_appl(s, /*library=*/{}, name);
   return !with_object || FN_CreateApplicationObject(s, type);
 }
 
@@ -392,7 +392,7 @@ bool begin_hosted_run(ObThis* s, const ApplicationRun& run, OB_CLASS_HNDL& type)
 void end_hosted_run(ObThis* s) {
   const MemoryEmergency emergency;
   ob_destroy_process_mgr(s);
-  FN_RtSuspend(s, false);
+  FN_RtSuspend(s, /*on=*/false);
   AppInfo* const app = s->app_info.get();
   if (app && app->hostClass) {
     rt_set_class_handle(s, *std::exchange(app->hostClass, {}), app->hostObject.object);
