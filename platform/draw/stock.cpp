@@ -182,7 +182,7 @@ ImageRef Image::themed(std::string_view icon, int32_t side) {
   std::string path = theme_file(icon, side);
   if (path.empty() || side < 1) return nullptr;
   std::string for_dark = path;
-  for_dark.replace(for_dark.find("/breeze/"), 8, "/breeze-dark/");
+  for_dark.replace(for_dark.rfind("/breeze/"), 8, "/breeze-dark/");
   return scalable_image({side, side}, [path, for_dark](Size size) {
     constexpr double opacity = .88;  // a little lighter than text
     std::optional<Bitmap> bitmap;
