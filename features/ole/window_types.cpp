@@ -75,10 +75,11 @@ constexpr FUNCDESC rich_text[] = {
     row(u"GetCurrentBand", t::get_current_band, found_band, VT_BOOL),
     row(u"SetCurrentBand", t::set_current_band, a_band, VT_BOOL)};
 
-// Each component has the interface with this place in `window_types`
+// The interface that a component has, by its place in `window_types`
 constexpr IMPLDESC of_windows[] = {{0, IMPLTYPEFLAG_FDEFAULT}}, of_grid[] = {{1, IMPLTYPEFLAG_FDEFAULT}},
     of_rich_text[] = {{2, IMPLTYPEFLAG_FDEFAULT}};
-// Name, text for people, id, kind, flags, functions, variables, and the interfaces that it has or builds on
+// Name, text for people, id, kind, flags; then, each behind their number, the functions, the variables, and the interfaces
+// that a component has or an interface builds on
 constexpr TYPEATTR window_types[] = {
     {u"IWindows", u"", KX_GUID(0x134), TKIND_DISPATCH, 0, std::size(windows), windows, 0, nullptr, 1, on_dispatch},
     {u"IGrid", u"", KX_GUID(0x135), TKIND_DISPATCH, 0, std::size(grid), grid, 0, nullptr, 1, on_dispatch},

@@ -72,7 +72,7 @@ std::vector<Column*> key_columns(Table& table, const std::vector<std::u16string>
   for (const std::u16string& name : key) {
     const auto is_meant = [&](const Column& candidate) {
       const std::vector<Name> parts = split_name(candidate.name, column_parts);
-      const std::u16string& qualifier = parts.size() == 2 ? parts[0].text : candidate.table;
+      const std::u16string& qualifier = parts.size() == column_parts ? parts[0].text : candidate.table;
       if (!same_name(parts.back().text, name)) return false;
       return qualifier.empty() || same_name(qualifier, of_table);
     };
@@ -116,7 +116,7 @@ void find_keys(db::Connection& connection, Definition& d) {
 
 // Makes the source's table of what its statement gives.
 void analyse_source(db::Connection& connection, Definition& d) {
-  // All arguments are null: nobody wants the rows, only the columns.
+  // All arguments are null here, since only the columns are wanted, not the rows.
   const std::u16string statement = bind_arguments(connection, d, std::vector<Argument>(d.parameters.size()));
   const std::vector<db::Column> columns = result_columns(connection, statement);
   check_count(columns.size());

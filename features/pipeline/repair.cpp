@@ -98,10 +98,10 @@ class Repair : Work {
   void keep_written();
 
   std::optional<RowWriter> writer_;
-  std::vector<int32_t> uncommitted_;  // they stay among the error rows until they have arrived for good
+  std::vector<int32_t> uncommitted_;  // the ids of written rows, which are error rows until a rollback can't undo them
 };
 
-// Rows that are refused again during the repair aren't in the list, and wait for the next one.
+// Rows that are refused again get new ids, which aren't among `ids`. So they wait for the next repair.
 void Repair::go() {
   const std::vector<int32_t> ids = refused_->rows->ids();
   if (ids.empty()) return;
@@ -154,7 +154,8 @@ std::u16string Repair::corrected(const std::vector<Cell>& cells, std::vector<Own
   values.resize(columns.size());
   std::u16string wrong;
   for (size_t i = 0; i < columns.size(); i++) {
-    const Cell cell = i + 1 < cells.size() ? cells[i + 1] : Cell();  // the message stands in front
+    const size_t place = i + 1;  // the message stands in front
+    const Cell cell = place < cells.size() ? cells[place] : Cell();
     if (cell == shown(values[i].get())) continue;
     if (read_cell(cell, writer_->type_of(i), values[i])) continue;
     if (wrong.empty()) wrong = db::conversion_message({.name = column_name(columns[i]).text}, writer_->type_of(i));

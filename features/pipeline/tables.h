@@ -12,7 +12,7 @@ class OwnedValue {
   db::Value get() const;
 
  private:
-  db::Value value_;
+  db::Value value_;  // of a text or bytes it only says the kind; what it refers to may be gone
   std::u16string text_;
   std::vector<uint8_t> bytes_;
 };

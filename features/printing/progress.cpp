@@ -57,11 +57,11 @@ class ProgressWindow final : public ui::Window {
 
   // The other windows take input again, and the owner gets back the keyboard if this window had it.
   void close() {
-    const ui::Ref<Widget> before = owner();
+    const ui::Ref<Widget> last_owner = owner();
     const bool has_keyboard = ui::desktop().active().get() == this;
     for (const ui::Ref<Widget>& other : disabled_) other->set_enabled(true);
     end();
-    if (has_keyboard && before && !before->ended()) ui::desktop().activate(*before);
+    if (has_keyboard && last_owner && !last_owner->ended()) ui::desktop().activate(*last_owner);
   }
 
   void show_page(int32_t number, int32_t pages) {
@@ -80,6 +80,7 @@ class ProgressWindow final : public ui::Window {
     canvas.label(name_, {16, 16, 268, 18}, font(), text_color(), {.ellipsis = true});
     canvas.label(state_, {16, 38, 268, 18}, font(), text_color());
   }
+  // The close box and the button cancel the job.
   int32_t on_other(const Message& m) override {
     if (m.message != WM_CLOSE && m.message != WM_COMMAND) return Window::on_other(m);
     job_->cancel();
