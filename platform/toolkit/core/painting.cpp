@@ -147,6 +147,7 @@ void Desktop::paint_now() { state_->present(); }
 // "Please wait" is seen before a long query, but ten thousand assignments don't paint ten thousand times.
 void Widget::update() {
   Desktop::State& all = state();
+  if (all.test_user) return;  // what a test sees mustn't depend on how long anything takes
   if (!all.damaged || (all.display_tried && !all.display)) return;
   const Clock::time_point start = Clock::now();
   if (!all.busy_since) {
