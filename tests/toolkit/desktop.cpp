@@ -201,14 +201,32 @@ TEST_F(Toolkit, WhatIsPaintedBitByBitIsWhatAFreshPictureShows) {
     if (below(4)) random_input();
     else random_change();
     settle();
-    const std::vector<uint8_t> kept = bytes_of(desk.pixels(*frame));
+    const std::vector<uint8_t> kept = bytes_of(*desk.pixels(*frame));
     frame->invalidate();
-    const std::vector<uint8_t> fresh = bytes_of(desk.pixels(*frame));
+    const std::vector<uint8_t> fresh = bytes_of(*desk.pixels(*frame));
     if (kept == fresh) continue;
     // Smoothed edges come out a shade apart when a clip cuts them.
     const auto [at, _] = std::ranges::mismatch(kept, fresh, [](int a, int b) { return std::abs(a - b) < 8; });
     const auto pixel = (at - kept.begin()) / 4;
     ASSERT_TRUE(at == kept.end()) << "step " << step << ", at " << pixel % 360 << ", " << pixel / 360;
+  }
+}
+
+// As an extension may do with its window.
+TEST_F(Toolkit, AWindowCanGoWhileItIsPainted) {
+  class Painter final : public Widget {
+   public:
+    std::function<void()> before;
+
+   private:
+    void paint(Canvas&) override { before(); }
+  };
+  for (const bool ends : {true, false}) {
+    const Ref<Window> window = add<Window>(nullptr, {0, 0, 100, 100});
+    desktop().set_overlay(*window, [&](Canvas& canvas) { canvas.fill({0, 0, 100, 100}, Color::hex(0xFF0000)); });
+    add<Painter>(window.get(), {0, 0, 50, 50})->before = [&] { ends ? window->end() : window->set_visible(false); };
+    EXPECT_EQ(desk.pixels(*window)->size(), (Size{100, 100}));
+    EXPECT_EQ(window->ended(), ends);
   }
 }
 

@@ -52,7 +52,7 @@ USER_FUNCTION(user_pixel) {
   const Ref<Widget> target = widget_of(arguments.object()), top = target->top_level();
   const int32_t x = arguments.whole(), y = arguments.whole();
   const Point at = target->to_screen({x, y}) - Inside::content(*top).origin();
-  arguments.answer(node_long(int32_t(user.desk.pixels(*top).pixel(at).number())));
+  arguments.answer(node_long(int32_t(user.desk.pixels(*top)->pixel(at).number())));
 }
 
 USER_FUNCTION(user_shown) { arguments.answer_text(to_utf16(texts_of(*widget_of(arguments.object())))); }

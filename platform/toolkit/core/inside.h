@@ -18,12 +18,12 @@ enum InnerTimer : uint32_t { caret_timer = 0x8000, repeat_timer };
 
 // What a top-level widget has for the screen.
 struct Pane {
-  std::unique_ptr<draw::Surface> surface;  // of its content; made when somebody first wants pixels
-  std::vector<Rect> damage;                // what must be painted anew, in the content
-  std::function<void(Canvas&)> overlay;    // drawn over the content; see Desktop::set_overlay
-  std::weak_ptr<Widget> last_focus;        // the widget in it that had the focus last
-  Rect beside;                             // of a popup, on the screen: what it must not cover
-  double scale = 0;                        // device pixels to one of ours; 0: as on the screen
+  Ref<draw::Surface> surface;            // of its content; made when somebody first wants pixels
+  std::vector<Rect> damage;              // what must be painted anew, in the content
+  std::function<void(Canvas&)> overlay;  // drawn over the content; see Desktop::set_overlay
+  std::weak_ptr<Widget> last_focus;      // the widget in it that had the focus last
+  Rect beside;                           // of a popup, on the screen: what it must not cover
+  double scale = 0;                      // device pixels to one of ours; 0: as on the screen
 
   // What the display has been told
   std::optional<display::WindowSpec> shown;
@@ -203,7 +203,8 @@ struct Desktop::State final : MessageSource {
   void restart_caret();
   void blink();
   void damage(Widget& top_level, Rect outer);
-  draw::Surface& pixels(Widget& top_level, std::vector<Rect>* repainted = nullptr);  // brought up to date
+  // Brought up to date. An extension may hide or end the window while it paints; the pixels stay as long as the Ref.
+  Ref<draw::Surface> pixels(Widget& top_level, std::vector<Rect>* repainted = nullptr);
 
   // ---- presenting.cpp
   std::unique_ptr<display::Display> display;

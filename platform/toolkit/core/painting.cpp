@@ -147,6 +147,7 @@ void Desktop::paint_now() { state_->present(); }
 // "Please wait" is seen before a long query, but ten thousand assignments don't paint ten thousand times.
 void Widget::update() {
   Desktop::State& all = state();
+  if (all.test_user) return;  // what a test sees mustn't depend on how long anything takes
   if (!all.damaged || (all.display_tried && !all.display)) return;
   const Clock::time_point start = Clock::now();
   if (!all.busy_since) {
@@ -250,32 +251,34 @@ void Widget::render(Canvas& canvas) {
 }
 
 // A window of another size or scale is painted afresh, else only where it is damaged.
-draw::Surface& Desktop::State::pixels(Widget& top, std::vector<Rect>* repainted) {
+Ref<draw::Surface> Desktop::State::pixels(Widget& top, std::vector<Rect>* repainted) {
   Pane& pane = Inside::pane(top);
   const Rect content = Inside::content(top);
   const Size size{std::max(content.width, 1), std::max(content.height, 1)};
   double scale = screen ? screen->monitors[0].scale : 1;
   if (pane.scale) scale = pane.scale;
   if (!pane.surface || pane.surface->size() != size || pane.surface->scale() != scale) {
-    pane.surface = std::make_unique<draw::Surface>(size, scale);
+    pane.surface = std::make_shared<draw::Surface>(size, scale);
     pane.damage = {{0, 0, size.width, size.height}};
   }
 
   // The surface begins at the contents, the widget at its outer corner, and the overlay counts from the screen's.
   const std::vector<Rect> rects = std::exchange(pane.damage, {});
-  Canvas canvas = pane.surface->canvas();
+  const Ref<draw::Surface> surface = pane.surface;
+  Canvas canvas = surface->canvas();
   for (const Rect rect : rects) {
     const Canvas::Clipped clipped(canvas, rect);
     canvas.translate(top.bounds_.x - content.x, top.bounds_.y - content.y);
     const bool fills_all = top.opaque && top.back_color().alpha == 255;
     if (!fills_all) canvas.fill(canvas.clip(), look::face);
     top.render(canvas);
+    if (top.ended()) break;  // and the pane with it
     if (!pane.overlay) continue;
     canvas.translate(-top.bounds_.x, -top.bounds_.y);
     pane.overlay(canvas);
   }
   if (repainted) *repainted = rects;
-  return *pane.surface;
+  return surface;
 }
 
 }  // namespace kx::ui

@@ -132,12 +132,13 @@ void Desktop::State::present() {
   std::ranges::reverse(tops);
   for (const Ref<Widget>& top : tops) {
     if (!top->visible_) continue;
-    Pane& pane = Inside::pane(*top);
     std::vector<Rect> repainted;
-    if (!test_user && (top->redraw_ || !pane.surface)) {
-      const draw::Surface& surface = pixels(*top, &repainted);
-      if (!repainted.empty()) display->present(top->handle(), pixels_of(surface), repainted);
+    if (!test_user && (top->redraw_ || !Inside::pane(*top).surface)) {
+      const Ref<draw::Surface> surface = pixels(*top, &repainted);
+      if (!top->visible_) continue;  // an extension has closed it meanwhile
+      if (!repainted.empty()) display->present(top->handle(), pixels_of(*surface), repainted);
     }
+    Pane& pane = Inside::pane(*top);
     const display::WindowSpec spec = spec_of(*top);
     if (spec != pane.shown) {
       pane.shown = spec;

@@ -202,6 +202,9 @@ void Window::enter_state(State state, Rect place) {
   const Ref<MdiClient> client = client_around();
   if (client && concerns_frame) client->refresh_frame();
   if (state_ == state) Inside::place(*this, place, /*new_state=*/true);  // unless a script has chosen yet another state
+  // The display restores what it activates, and may not have heard yet that the window was to be the active one.
+  uint32_t& to_activate = Desktop::State::of_thread().to_activate;
+  if (state_ == State::minimized && to_activate == handle()) to_activate = 0;
 }
 
 void Window::set_state(State state) {

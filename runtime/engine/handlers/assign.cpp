@@ -134,6 +134,11 @@ void release_target(ObThis* s, Slot& target, uint16_t form) {
   else if (target.node.mark == mark_owned) drop_temporary(s, target, /*object_dies=*/false);
 }
 
+// An object that didn't fit its place may have no other.
+void end_if_refused(ObThis* s, Slot& value) {
+  if (s->engine.pending_exception) drop_temporary(s, value, /*object_dies=*/true);
+}
+
 // A package for a field of a live control tells the control of the new value.
 int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& target = top[-2];
@@ -141,7 +146,8 @@ int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
   RefPackage* package = target.node.is_reference() ? target.node.ref : nullptr;
   int32_t go_on = 1;
   if (package && package->notify && op[0] != SM_ASSIGN_ARRAY) {
-    go_on = ot_assign_ref_any(s, package, take(value));
+    go_on = ot_assign_ref_any(s, package, value.node.is_object() ? value.node : take(value));
+    end_if_refused(s, value);
   } else if (OBDATA* place = target_place(s, target)) {
     go_on = assign_value(s, *place, value, op[0], /*of_variable=*/false);
   } else {
@@ -266,7 +272,11 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, 
       if (!target.is_object() || !(v.is_object() || v.is_null())) break;
       OB_OBJECT_BASE* object = v.is_null() ? nullptr : v.object;
       if (!object && !v.is_null()) return ot_set_lvalue(s, target, v);  // without an object, but not null
-      if (opcode == SM_ASSIGN_ANCESTOR) return ot_assign_obinst_checked(s, target, object);
+      if (opcode == SM_ASSIGN_ANCESTOR) {
+        const bool go_on = ot_assign_obinst_checked(s, target, object);
+        if (!of_variable) end_if_refused(s, value);
+        return go_on;
+      }
       ot_assign_lvalue_obinst(s, target, object);
       return true;
     }
