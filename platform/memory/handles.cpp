@@ -103,12 +103,4 @@ uintptr_t new_lent_number() {
   return last += 16;
 }
 
-// The next number, which is never 0.
-uint32_t object_stamp() {
-  static std::atomic<uint32_t> last;
-  const uint32_t stamp = ++last;
-  if (stamp) return stamp;
-  return object_stamp();
-}
-
 }  // namespace kx
