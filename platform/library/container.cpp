@@ -132,7 +132,7 @@ void LibraryOutput::flush() {
 }
 
 LibraryFile::LibraryFile(const std::string& path, bool writing) : path_(path) {
-  // The program may read its own file, also after another one has taken the place of that: file_to_read knows.
+  // If the path is that of the running program, file_to_read() finds its own file, even if another one is there now.
   reporting(path_, [&] {
     file_ = writing ? open_locked(path, O_RDWR) : open_file(file_to_read(path), O_RDONLY);
     size_ = file_size(file_.get());
