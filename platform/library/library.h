@@ -13,13 +13,13 @@
 namespace kx {
 
 enum class LibraryStatus {
-  ok = 0,
-  failed = -1,
-  exists = -2,
-  damaged = -3,
-  busy = -4,
-  too_many_open = -5,
-  missing = -12
+  ok,
+  failed,
+  exists,  // already, so it can't be created
+  damaged,
+  busy,           // another program is writing it
+  too_many_open,  // the process or the system has no file descriptor left
+  missing
 };
 
 struct LibraryError : std::runtime_error {
