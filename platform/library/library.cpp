@@ -32,7 +32,7 @@ struct Record {
   uint32_t comment_length;  // in characters
 };
 
-// Takes the parts of a directory out of its bytes and never leaves them.
+// Takes the parts of a directory out of its bytes. Where a damaged one would lead beyond these, it throws an error.
 class DirectoryReader {
  public:
   DirectoryReader(std::span<const std::byte> rest, const std::string& path) : rest_(rest), path_(path) {}
@@ -153,7 +153,8 @@ Library::Library(std::span<const std::byte> image)
 
 Library::~Library() = default;
 
-// Groups are loaded one by one, each time from a library opened anew: its directory is read only when it has changed.
+// The entries of a library are loaded one by one, each time from a library opened anew. So its directory is kept here,
+// and read again only when it has changed.
 std::shared_ptr<Library::Contents> Library::load(const LibraryFile& file, const std::string& path) {
   static std::mutex mutex;
   static std::vector<std::pair<std::string, std::shared_ptr<Contents>>> recent;

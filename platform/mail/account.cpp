@@ -1,4 +1,4 @@
-// Talking to the servers, by libcurl.
+// The connections of an Account to its servers, by libcurl: SMTP for sending letters, IMAP for the inbox.
 #include <arpa/inet.h>
 #include <curl/curl.h>
 
@@ -16,7 +16,8 @@ namespace {
 constexpr size_t most_bytes = size_t(1) << 30;  // of one answer
 constexpr uint32_t ids_at_once = 1000;          // libcurl fails on longer answers to commands of our own
 
-// What arrives goes to a text. Answering less than there was ends the transfer.
+// libcurl hands over a piece of what arrives, and `target` is the text that gets it. Taking less than all ends the
+// transfer.
 size_t take(char* data, size_t size, size_t count, void* target) {
   std::string& text = *static_cast<std::string*>(target);
   if (text.size() + size * count > most_bytes) return 0;
@@ -24,7 +25,7 @@ size_t take(char* data, size_t size, size_t count, void* target) {
   return size * count;
 }
 
-// What is sent comes from a text, of which the rest waits for the next time.
+// libcurl asks for a piece of what is to be sent, and `source` is the text that is left. It becomes shorter each time.
 size_t give(char* room, size_t size, size_t count, void* source) {
   std::string_view& rest = *static_cast<std::string_view*>(source);
   const size_t given = rest.copy(room, size * count);
@@ -254,7 +255,7 @@ std::optional<std::vector<std::string>> Account::list(std::string_view type, boo
   std::vector<std::string> ids;
   uint64_t first = 1;  // the lasting numbers with which the range begins and ends
   uint64_t last = 0;
-  // The letter at each thousandth place tells where a range ends; the last range is open.
+  // The letter at each thousandth place tells where a range ends. The last range has no such letter.
   for (uint64_t place = ids_at_once; letters_ > 0 && last != UINT32_MAX; place += ids_at_once) {
     last = UINT32_MAX;
     if (place < letters_) {
@@ -262,7 +263,7 @@ std::optional<std::vector<std::string>> Account::list(std::string_view type, boo
       const std::vector<uint32_t> found = numbers_found(imap_->lines);
       if (!found.empty()) last = found[0];
     }
-    if (last < first) continue;
+    if (last < first) continue;  // the range is empty
     const std::string range = std::to_string(first) + ":" + std::to_string(last);
     if (!imap_->command("INBOX", "UID SEARCH CHARSET UTF-8 UID " + range + wanted)) return {};
     for (const uint32_t number : numbers_found(imap_->lines)) ids.push_back(validity_ + '.' + std::to_string(number));

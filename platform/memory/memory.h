@@ -23,7 +23,7 @@ class SubPool;
 struct alignas(16) PoolRun {
   SubPool* owner;
   int32_t size_class;            // the number of the blocks' size; -1: one large block
-  uint32_t live;                 // how many blocks are in use
+  uint32_t live;                 // how many blocks are in use, or in `recent_` of the owner
   PoolRun *previous, *next;      // in a list of the owner's
   struct PoolHeader* free_list;  // blocks that were used before
   char* unused;                  // from here to `end` nothing was handed out yet

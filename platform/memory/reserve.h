@@ -33,8 +33,8 @@ void fit_into_limit();
 bool addresses_are_short();  // there is such a limit, and fit_into_limit() has seen it
 
 // For starting something that needs little, such as a thread, and shouldn't fail because others have taken all the
-// memory: makes so much free, from the reserve if need be. False when half of that is used up; then the new thing has
-// to fail.
+// memory: makes so much free, from the reserve if need be. False when half of the reserve is used up; then the new
+// thing has to fail.
 bool make_room(size_t bytes);
 
 // For servers, every few seconds: memory that calls have needed and freed goes back to the system, if it is much.

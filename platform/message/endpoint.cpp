@@ -85,6 +85,7 @@ std::optional<int32_t> Endpoint::send(const Message& message) {
   return sent->sender->wait_for_result(*sent);
 }
 
+// Without the lock, since only this thread can end the window.
 int32_t Endpoint::deliver(const Message& message) {
   const Endpoint* window = find(message.window);
   if (!window) return 0;

@@ -124,7 +124,7 @@ void MessageQueue::wait(Event& other) {
   if (before_waiting && before_waiting()) return;
   if (held_time_ && has_timers()) return advance_clock(*until_next_timer());  // a test doesn't wait for timers
   Event* const both[] = {&arrived_, &other};
-  wait_any(both, held_time_ ? std::nullopt : until_next_timer());
+  wait_any(both, held_time_ ? std::nullopt : until_next_timer());  // while a test holds the clock, no timer gets due
 }
 
 // ---- The descriptor

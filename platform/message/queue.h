@@ -28,9 +28,10 @@ class MessageQueue;
 struct SentMessage {
   Message message;
   std::shared_ptr<MessageQueue> sender;
-  std::optional<int32_t> result;  // guarded by the sender's queue
+  std::optional<int32_t> result;  // guarded by the mutex of the sender's queue
 };
 
+// What a timer calls; `time` is that of ticks().
 using TimerProc = void (*)(uint32_t window, uint32_t timer, uint32_t time);
 
 // Where the window system has its messages, which are made only when their turn has come. Both functions answer whether

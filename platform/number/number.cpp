@@ -1,6 +1,7 @@
-// Decimal arithmetic: exact in up to 256 bits, then rounded once to 28 digits and 30 places. A decimal is a whole
-// number, its digits, and how many of these are places, behind the point. A "word" has 64 bits: nearly all decimals
-// have so few digits that one is enough, and quick ways for them come first in most functions. All of this is measured.
+// Decimal arithmetic: exact in up to 256 bits, then rounded once to 28 digits and 30 places. A decimal has
+// its digits as one whole number, and tells how many of them stand behind the point: its places. A "word" has 64 bits.
+// Nearly all decimals have so few digits that one is enough, so quick ways for these come first. All of this is
+// measured.
 #include "platform/number/number.h"
 
 #include <algorithm>
