@@ -102,7 +102,8 @@ void* handle_free(HandleKind kind, uint32_t handle) noexcept {
   return object;
 }
 
-// Numbers for lent.h. They lie between the addresses that a program can have and those of the kernel.
+// Numbers for lent.h. They are multiples of 16, as the addresses of most objects are, but lie between all addresses
+// that a program can have and those of the kernel.
 uintptr_t new_lent_number() {
   static std::atomic<uintptr_t> last = uintptr_t(1) << 62;
   return last += 16;

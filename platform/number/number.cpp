@@ -30,6 +30,7 @@ int count_digits(uint128 value) {
 
 // Drops digits at the end, at least one, and tells in `up` whether they are a half or more. At most 38 may stay.
 uint128 without_end(Wide value, int drop, bool& up) {
+  // A word can hold a power of ten with up to 19 zeros.
   for (; drop > 19; drop -= 19) value.divide_by(uint64_t(powers[19]));
   const uint64_t power = uint64_t(powers[drop]);
   const uint64_t rest = value.divide_by(power);
@@ -37,8 +38,8 @@ uint128 without_end(Wide value, int drop, bool& up) {
   return value.low();
 }
 
-// What all functions do that can't calculate a result: it is 0, and they answer false.
-bool overflow(Decimal& result) {
+// For functions that can't give a result: it becomes 0, and they answer false.
+bool no_result(Decimal& result) {
   result = {};
   return false;
 }
@@ -130,7 +131,7 @@ bool whole_power(Decimal& result, Decimal base, uint64_t exponent) {
     const bool counts = exponent & 1;
     if (counts && !dec_mul(result, result, base)) return false;
     if (exponent <= 1) return true;
-    if (!dec_mul(base, base, base)) return overflow(result);
+    if (!dec_mul(base, base, base)) return no_result(result);
     exponent >>= 1;
   }
 }
@@ -162,7 +163,7 @@ namespace detail {
 bool dec_finish(Decimal& result, bool negative, int places, Wide value) {
   const int least_digits = ((value.bits() - 1) * 1233 >> 12) + 1;
   int drop = std::max({0, places - max_decimal_places, least_digits - digit_limit});
-  if (drop > places) return overflow(result);  // digits before the point can't be dropped
+  if (drop > places) return no_result(result);  // digits before the point can't be dropped
   bool up = false;
   uint128 digits = drop > 0 ? without_end(value, drop, up) : value.low();
   if (digits > max_decimal_digits) {  // the guess was one too few
@@ -176,7 +177,7 @@ bool dec_finish(Decimal& result, bool negative, int places, Wide value) {
     digits /= 10;
     ++drop;
   }
-  if (drop > places) return overflow(result);
+  if (drop > places) return no_result(result);
   result = Decimal::make(negative, places - drop, digits);
   return true;
 }
@@ -220,9 +221,9 @@ int dec_compare_any(const Decimal& a, const Decimal& b) {
 // there are too few, zeros are appended as far as there is room. Mostly one division or multiplication of a word will
 // do.
 bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_up) {
-  if (places < 0 || places > max_decimal_places) return overflow(result);
+  if (places < 0 || places > max_decimal_places) return no_result(result);
   const int drop = safe_places(value) - places;  // how many digits have to go; less than 0: so many zeros are missing
-  if (is_word(value) && std::abs(drop) < 20) {
+  if (is_word(value) && std::abs(drop) < 20) {   // so the power of ten is a word, too
     const auto power = uint64_t(powers[std::abs(drop)]);
     const uint64_t word = word_of(value);
     uint64_t shorter = 0;
@@ -261,7 +262,7 @@ bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_
 bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
   const uint128 divisor = b.digits();
   const uint128 digits = a.digits();
-  if (divisor == 0) return overflow(result);
+  if (divisor == 0) return no_result(result);
   const bool negative = a.negative() != b.negative();
   const int places = safe_places(a) - safe_places(b);
   const int wanted = std::max(places, 0);  // the fewest that the quotient gets, even if they are zeros
@@ -301,7 +302,7 @@ bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
 // a division after each step, so that nothing outgrows 128 bits.
 bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b) {
   const uint128 divisor = b.digits();
-  if (divisor == 0) return overflow(result);
+  if (divisor == 0) return no_result(result);
   uint128 rest = a.digits();
   int more = safe_places(b) - safe_places(a);  // how many more places b has than a
   const int places = std::max(safe_places(a), safe_places(b));
