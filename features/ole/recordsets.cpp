@@ -40,7 +40,7 @@ DateKind date_kind(uint16_t type) {
   return DateKind::datetime;
 }
 
-// The "Move" method counts from one of several places: from the first row, if this follows the number.
+// The second argument of "Move", which says from where the first one counts.
 constexpr int32_t from_first_row = 1;
 
 // Calls a member of a recordset, which may be anybody's code. `way` is how: DISPATCH_METHOD and the like.
@@ -100,7 +100,7 @@ std::optional<ResultCell> cell_of(const VARIANT& v, uint16_t type) {
   return std::vector(bytes, bytes + array->cElements);
 }
 
-// A cell for a field of a recordset. A whole number goes as one, not as a double, as far as it has room.
+// A cell for a field of a recordset. A whole number goes as one, not as a double, if 32 bits have room for it.
 Variant variant_of(const ResultCell& cell, uint16_t type) {
   if (const auto* text = std::get_if<std::u16string>(&cell)) return Variant(*text);
   if (const auto* number = std::get_if<Decimal>(&cell)) return Variant(dec_to_double(*number));

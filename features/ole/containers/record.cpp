@@ -365,7 +365,7 @@ bool OleRecord::take_mnemonic(char16_t letter) {
   return true;
 }
 
-// Offers a key to the component whose menus the frame shows, before anybody else gets it. True: it is used up.
+// Offers input to the component whose menus the frame shows, before shortcuts see it. True: the component has used it.
 bool OleRecord::translate(const Message& m) {
   const auto component = control->component();
   if (!component || !component->ui_object) return false;

@@ -197,7 +197,7 @@ HRESULT ClientSite::OnUIActivate() {
   const auto component = link_.lock();
   if (!component || !component->in_place) return E_FAIL;
   component->ui_active = true;
-  if (!component->control) enter_frame(component, /*menus=*/{});  // a document sets its menus afterwards
+  if (!component->control) enter_frame(component, /*menus=*/{});  // it has none until the document gives some
   return component->site() ? S_OK : E_FAIL;
 }
 
