@@ -35,7 +35,7 @@ Ref<ITypeInfo> event_description(IUnknown* object) {
 // What the control is told when the script's event has ended with an exception.
 HRESULT script_failed(EXCEPINFO* exception, std::u16string_view source) {
   if (!exception) return DISP_E_EXCEPTION;
-  *exception = {.wCode = 1006,
+  *exception = {.wCode = 1006,  // as clients of script objects get it (server/inbound.cpp)
                 .bstrSource = com::new_text(source),
                 .bstrDescription = com::new_text(message_text(18006)),  // "An unexpected error ..."
                 .bstrHelpFile = com::new_text(u""),

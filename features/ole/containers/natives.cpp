@@ -91,7 +91,7 @@ int32_t get_data(ObThis* s, bool as_text) {
   Arguments arguments(s);
   const std::u16string type = type_of(arguments.any());
   RefPackage* const variable = arguments.place();
-  return answer(s, arguments, {}, [&](KXOLEIP& control) -> int16_t {
+  return answer(s, arguments, /*place=*/{}, [&](KXOLEIP& control) -> int16_t {
     const auto component = control.component();
     if (!component) return -1;
     std::optional<std::string> bytes;
@@ -118,7 +118,7 @@ int32_t set_data(ObThis* s, bool as_text) {
     const Bytes given = arguments.blob();
     bytes.assign(given.begin(), given.end());
   }
-  return answer(s, arguments, {}, [&](KXOLEIP& control) -> int16_t {
+  return answer(s, arguments, /*place=*/{}, [&](KXOLEIP& control) -> int16_t {
     const auto component = control.component();
     if (!component) return -1;
     const Variant array(com::byte_array(bytes));
@@ -276,12 +276,13 @@ int32_t KXROI_ControlsysSetObjectData(ObThis* s, uint32_t) {
 int32_t KXROI_ControlsysGetNativePointer(ObThis* s, uint32_t) {
   Arguments arguments(s);
   RefPackage* const variable = arguments.place();
-  return answer(s, arguments, {}, [&](KXOLEIP& control) { return lend_pointer(s, control.object().get(), variable); });
+  return answer(s, arguments, /*place=*/{},
+                [&](KXOLEIP& control) { return lend_pointer(s, control.object().get(), variable); });
 }
 int32_t KXROI_ControlsysReleaseNativePointer(ObThis* s, uint32_t) {
   Arguments arguments(s);
   RefPackage* const variable = arguments.place();
-  return answer(s, arguments, {}, [&](KXOLEIP&) { return give_back_pointer(s, variable); });
+  return answer(s, arguments, /*place=*/{}, [&](KXOLEIP&) { return give_back_pointer(s, variable); });
 }
 
 // ---- Data

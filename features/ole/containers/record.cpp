@@ -202,7 +202,8 @@ void OleRecord::load_stored_data() {
   const std::optional<std::vector<uint8_t>> entry =
       ob_read_entry_along_list(runtime, key.substr(0, key.find(u'.')) + u".bin");
   if (!entry) {
-    if (control->InsertClass(key)) missing_class = key;
+    const int16_t failure = control->InsertClass(key);
+    if (failure) missing_class = key;
     return;
   }
   // The components lie one after the other, each with its size in front.
@@ -411,7 +412,7 @@ std::optional<int32_t> OleRecord::offer(Component& component, const Message& m) 
   }
   const bool is_click = m.message == WM_LBUTTONDOWN || m.message == WM_LBUTTONDBLCLK;
   if (is_click && !widget->focused()) widget->focus();
-  if (widget->ended()) return 1;
+  if (widget->ended()) return 1;  // used up, as when the component takes it
   if (component.OnMessage(m.message, m.wparam, m.lparam)) return 1;
   const bool turns = m.message == WM_MOUSEWHEEL || m.message == WM_MOUSEHWHEEL;
   if (key || turns) return {};

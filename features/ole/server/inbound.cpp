@@ -144,6 +144,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
   // A number stands for a name, which a field and a function may share. The first that can be used in the client's way
   // is meant; but when there are arguments, a field that is no array gives way to the next.
   const Symbol* choose(std::u16string_view name, uint16_t flags, bool has_arguments) const {
+    // For each Symbol::Kind, the ways in which a client uses it
     constexpr uint16_t ways[] = {DISPATCH_PROPERTYGET, DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF, DISPATCH_METHOD};
     const Symbol* chosen = nullptr;
     for (const Symbol& symbol : table_) {
@@ -234,7 +235,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
   // The value of a field, or with subscripts that of an item.
   HRESULT get(const Request& request) {
     const VariableInfo& field = request.symbol.field;
-    if (field.indirect) {
+    if (field.indirect) {  // a property, which functions of the class read and set
       const FieldFunction* const function = function_of(field, FieldFunction::get);
       if (!function) return DISP_E_MEMBERNOTFOUND;
       if (!request.arguments.empty()) return DISP_E_BADPARAMCOUNT;

@@ -48,7 +48,7 @@ constexpr FUNCDESC session_members[] = {
     row(set_library_list, INVOKE_FUNC, a_text, VT_I4),     row(get_library_list, INVOKE_FUNC, {}, VT_BSTR),
     row(set_machine_code, INVOKE_FUNC, a_flag, VT_BOOL),   row(get_machine_code, INVOKE_FUNC, {}, VT_BOOL)};
 
-constexpr IMPLDESC on_first[] = {{0, IMPLTYPEFLAG_FDEFAULT}};
+constexpr IMPLDESC on_first[] = {{0, IMPLTYPEFLAG_FDEFAULT}};  // the class has the interface that is type 0
 constexpr TYPEATTR types[] = {
     {u"IApplication", u"", KX_GUID(0x104), TKIND_DISPATCH, 0, std::size(session_members),
      session_members, 0, nullptr, 1, on_dispatch},

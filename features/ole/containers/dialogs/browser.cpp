@@ -260,7 +260,7 @@ namespace {
 
 using namespace kx;
 
-constexpr int32_t no_window = -4075;  // a code of KXROI_ErrorText
+constexpr int32_t no_treeview = -4075;  // a code of KXROI_ErrorText
 
 struct ApplicationTree : ole::ClassBrowser {
   explicit ApplicationTree(uint32_t window) : window(window) {}
@@ -281,7 +281,7 @@ std::shared_ptr<TreeRecord> tree_in(uint32_t window) {
 
 int32_t KXROI_FindListLoadTree(uint32_t window, const GUID* component) {
   const std::shared_ptr<TreeRecord> record = tree_in(window);
-  if (!record) return no_window;
+  if (!record) return no_treeview;
   record->remove(ui::TreeView::none);  // all items
   const auto browser = std::make_shared<ApplicationTree>(window);
   application_tree = browser;
@@ -293,7 +293,7 @@ int32_t KXROI_FindListLoadTree(uint32_t window, const GUID* component) {
 int32_t KXROI_TreeViewExpand(uint32_t window, int32_t item) {
   const std::shared_ptr<TreeRecord> record = tree_in(window);
   const auto browser = application_tree;
-  if (!record || !browser || browser->window != window) return no_window;
+  if (!record || !browser || browser->window != window) return no_treeview;
   browser->expand(record->tree(), item);
   record->tree().select(item);
   return 0;

@@ -27,7 +27,7 @@ namespace {
 using com::ClassEntry, com::ClassKind;
 using ui::CheckBox, ui::ListBox, ui::PushButton;
 template <class T>
-using Field = std::shared_ptr<T>;  // of a dialog
+using DialogField = std::shared_ptr<T>;
 
 // Messages by what they say.
 namespace says {
@@ -71,14 +71,14 @@ const std::vector<std::u16string> ok_cancel = {u"OK", u"Cancel"};
 constexpr int32_t ok_button = 0;  // its number in that list
 
 template <class T>
-Field<T> add_button(ui::Dialog& dialog, std::u16string_view text, int32_t button_width = width) {
+DialogField<T> add_button(ui::Dialog& dialog, std::u16string_view text, int32_t button_width = width) {
   const auto button = std::make_shared<T>();
   button->set_text(text);
   dialog.add_row(/*label=*/{}, button, {button_width, 23});
   return button;
 }
 
-Field<ListBox> add_list(ui::Dialog& dialog, std::u16string_view name) {
+DialogField<ListBox> add_list(ui::Dialog& dialog, std::u16string_view name) {
   const auto list = std::make_shared<ListBox>();
   list->set_border(ui::Border::lowered);
   list->set_accessible(name, {});
@@ -86,14 +86,14 @@ Field<ListBox> add_list(ui::Dialog& dialog, std::u16string_view name) {
   return list;
 }
 
-Field<ui::Label> add_label(ui::Dialog& dialog) {
+DialogField<ui::Label> add_label(ui::Dialog& dialog) {
   const auto label = std::make_shared<ui::Label>();
   label->takes_focus = false;
   dialog.add_row(/*label=*/{}, label, {width, result_height});
   return label;
 }
 
-bool is_on(const Field<CheckBox>& box) { return box->state() == ui::Choice::State::on; }
+bool is_on(const DialogField<CheckBox>& box) { return box->state() == ui::Choice::State::on; }
 
 // Shows the icon that a component will have in the control; nothing, if it will show its contents.
 struct IconBox final : ui::Widget {
@@ -107,7 +107,7 @@ struct IconBox final : ui::Widget {
   }
 };
 
-Field<IconBox> add_icon_box(ui::Dialog& dialog) {
+DialogField<IconBox> add_icon_box(ui::Dialog& dialog) {
   const auto box = std::make_shared<IconBox>();
   dialog.add_row(/*label=*/{}, box, {width, icon_box_height});
   return box;
@@ -115,7 +115,7 @@ Field<IconBox> add_icon_box(ui::Dialog& dialog) {
 
 // A list of classes with their pictures, sorted by name. Of two with one name only the first is offered.
 struct Classes {
-  Field<ListBox> list;
+  DialogField<ListBox> list;
   std::vector<ClassEntry> entries;
 
   void fill(ClassKind kind) {
@@ -184,7 +184,7 @@ class InsertDialog {
       result.file = file_->text();
       result.link = is_on(link_);
     } else {
-      result.id = classes_of_page().chosen()->id;
+      result.id = classes_of_page().chosen()->id;  // never null: `check` has let the dialog finish
     }
     if (page != insert_control && is_on(as_icon())) result.icon = icon();
     return result;
@@ -193,7 +193,7 @@ class InsertDialog {
  private:
   // Two pages have a list of classes, and two have a box "Display As Icon".
   const Classes& classes_of_page() const { return dialog_->page() == create_new ? classes_ : controls_; }
-  const Field<CheckBox>& as_icon() const { return dialog_->page() == from_file ? file_as_icon_ : class_as_icon_; }
+  const DialogField<CheckBox>& as_icon() const { return dialog_->page() == from_file ? file_as_icon_ : class_as_icon_; }
 
   // The icon that was chosen by hand, else that of the class or file.
   Icon icon() const {
@@ -234,7 +234,7 @@ class InsertDialog {
     class_result_->set_text(class_result());
     file_result_->set_text(file_result());
     control_result_->set_text(control_result());
-    const Field<IconBox>& shown = dialog_->page() == from_file ? file_icon_ : class_icon_;
+    const DialogField<IconBox>& shown = dialog_->page() == from_file ? file_icon_ : class_icon_;
     if (is_on(as_icon())) shown->show(icon());
     else shown->show(std::nullopt);
 
@@ -254,7 +254,7 @@ class InsertDialog {
     if (in_list && code == ListBox::double_clicked) return dialog_->finish(ok_button);
     if (is(classes_.list) || is(file_)) icon_.reset();  // it was chosen for another class or file
     if (is(browse_)) ask_for_file();
-    // Only a file that exists has an icon.
+    // Only a file that can be read has an icon; else `check` has told the person.
     if (is(file_as_icon_) && is_on(file_as_icon_) && !check()) file_as_icon_->set_state(ui::Choice::State::off);
     if (is(class_icon_button_) || is(file_icon_button_)) {
       std::optional<Icon> chosen = ask_for_icon(s_, icon());
@@ -363,22 +363,22 @@ class InsertDialog {
   const std::shared_ptr<ui::Dialog> dialog_ = std::make_shared<ui::Dialog>(message_text(says::insert_object));
   Classes classes_;
   Classes controls_;
-  Field<ui::Edit> file_;
-  Field<CheckBox> class_as_icon_;
-  Field<CheckBox> link_;
-  Field<CheckBox> file_as_icon_;
-  Field<PushButton> class_icon_button_;
-  Field<PushButton> browse_;
-  Field<PushButton> file_icon_button_;
-  Field<PushButton> class_members_;
-  Field<PushButton> register_;
-  Field<PushButton> unregister_;
-  Field<PushButton> control_members_;
-  Field<IconBox> class_icon_;
-  Field<IconBox> file_icon_;
-  Field<ui::Label> class_result_;
-  Field<ui::Label> file_result_;
-  Field<ui::Label> control_result_;
+  DialogField<ui::Edit> file_;
+  DialogField<CheckBox> class_as_icon_;
+  DialogField<CheckBox> link_;
+  DialogField<CheckBox> file_as_icon_;
+  DialogField<PushButton> class_icon_button_;
+  DialogField<PushButton> browse_;
+  DialogField<PushButton> file_icon_button_;
+  DialogField<PushButton> class_members_;
+  DialogField<PushButton> register_;
+  DialogField<PushButton> unregister_;
+  DialogField<PushButton> control_members_;
+  DialogField<IconBox> class_icon_;
+  DialogField<IconBox> file_icon_;
+  DialogField<ui::Label> class_result_;
+  DialogField<ui::Label> file_result_;
+  DialogField<ui::Label> control_result_;
   std::optional<Icon> icon_;  // that was chosen by hand
 };
 
@@ -402,7 +402,7 @@ int16_t InsertObject(KXOLEIP& control) {
     const auto make = [&](IOleClientSite* site, IOleObject** out) { return OleCreate(&chosen->id, site, out); };
     if (FAILED(control.Replace(make))) code = other_failure;
   } else if (chosen->link) {
-    code = control.LinkTo(chosen->file, {});
+    code = control.LinkTo(chosen->file, /*item=*/{});
   } else {
     code = control.InsertFile(chosen->file);
   }
@@ -431,8 +431,8 @@ std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
   icons->set_pictures(pictures);
   icons->set_current(0);
   dialog->add_row(u"&Icon", icons, {260, 180});
-  const Field<PushButton> from_file = add_button<PushButton>(*dialog, u"&From File...", usual_button);
-  const Field<ui::Edit> label = dialog->add_edit(u"&Label", now.label);
+  const DialogField<PushButton> from_file = add_button<PushButton>(*dialog, u"&From File...", usual_button);
+  const DialogField<ui::Edit> label = dialog->add_edit(u"&Label", now.label);
   dialog->on_command = [&](ui::Widget& field, int32_t code) {
     if (&field == icons.get() && code == ListBox::double_clicked) dialog->finish(ok_button);
     if (&field != from_file.get()) return;
@@ -467,7 +467,7 @@ std::optional<PasteChoice> ask_how_to_paste(IDataObject* data, bool whole, bool 
   if (link) forms->add(u"Link to " + type);
   forms->set_current(0);
   dialog->add_row(u"&As", forms, {300, 80});
-  const Field<CheckBox> as_icon = add_button<CheckBox>(*dialog, u"&Display As Icon");
+  const DialogField<CheckBox> as_icon = add_button<CheckBox>(*dialog, u"&Display As Icon");
   dialog->on_command = [&](ui::Widget& field, int32_t code) {
     if (&field == forms.get() && code == ListBox::double_clicked) dialog->finish(ok_button);
   };
