@@ -178,9 +178,9 @@ HRESULT Component::error_event(DISPPARAMS* given) {
   };
   constexpr uint32_t unknown = uint16_t(DISPID_ERROREVENT);  // for a control that gives no number
   CallArguments about(s_, {whole(scode, unknown), whole(number, unknown), text(source), text(description),
-                           text(help_file), whole(help_context, 0)});
-  const OBDATA nothing = node_enumerated(0, ids::type::exceptionaction, s_->typedef_group_id);
-  const NativeVariable& action = about.add_variable(nothing);
+                           text(help_file), whole(help_context, /*otherwise=*/0)});
+  const OBDATA no_action = node_enumerated(0, ids::type::exceptionaction, s_->typedef_group_id);
+  const NativeVariable& action = about.add_variable(no_action);
   const NativeVariable& answer = about.add_variable(node_null(type_any));
   FN_TriggerVtableEvent(s_, site()->script(), slot, about);
   // A script that sets the action so gives an answer: whether the control is kept from showing the error itself.

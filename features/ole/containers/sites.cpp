@@ -13,7 +13,7 @@ namespace {
 
 constexpr uint16_t no_field = 0xFFFF;
 
-// The components of one window, as each of them sees the others.
+// All components in the window of a component, which asks for them one by one. It is among them itself.
 class Neighbours final : public com::Object<IOleContainer> {
  public:
   explicit Neighbours(const std::shared_ptr<Component>& component) : link_(component) {}

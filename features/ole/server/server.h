@@ -20,7 +20,9 @@ class Session final : public com::Members {
   Session() { ++thread_counts().sessions; }
   ~Session() override;
 
-  Ref<IDispatch> CreateObjectInstance(const CLSID&);  // as the registry describes it; null when that can't be done
+  // New objects; null when they can't be made. The registry says which class has this number, and in which libraries.
+  Ref<IDispatch> CreateObjectInstance(const CLSID&);
+  // One of a class in the session's libraries, which is registered with this number or with none (IID_NULL).
   Ref<IDispatch> CreateObjectInstance(std::u16string_view class_name, const CLSID&);
   Ref<IDispatch> WrapobInst(OB_OBJECT_BASE*);  // an object that scripts have made, and keep, for the client
 
@@ -44,6 +46,7 @@ class Session final : public com::Members {
   HRESULT call_function(DISPID, Call&, std::span<const Variant>);
   bool StartRuntime();
   OB_OBJECT_BASE* create(std::u16string_view class_name);
+  // In generate.cpp, with the arguments of the members of these names
   int32_t GenerateRegFile(std::span<const Variant>) const;
   int32_t GenerateTypeLib(std::span<const Variant>);
 
@@ -54,7 +57,7 @@ class Session final : public com::Members {
   HRESULT script_error_ = S_OK;  // of the running call
 };
 
-// The other class that the library makes itself.
+// The other class that the library makes itself: a property page for what painters know of a component.
 inline constexpr CLSID CLSID_PainterPropertyPage = KX_GUID(0x105);
 Ref<IUnknown> new_property_page();
 
