@@ -104,7 +104,7 @@ class Component final : public std::enable_shared_from_this<Component> {
   };
   void InitOCX();
   void BuildOCXEventMap(ITypeInfo&);
-  uint16_t event_for(std::u16string_view name, const FUNCDESC&) const;
+  uint16_t event_taking(std::u16string_view name, const FUNCDESC&) const;
   uint16_t event_named(std::u16string_view name, size_t arguments) const;
   HRESULT error_event(DISPPARAMS*);
   void unadvise(const IID&, uint32_t& cookie);
