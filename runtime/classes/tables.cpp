@@ -93,7 +93,7 @@ const uint8_t* ConstPool::at(uint32_t reference, size_t size) const {
 }
 
 uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uint16_t count, size_t size) {
-  // Constants that are a part of the program can't be changed, so a copy is.
+  // Constants that lie in the program's own bytes can't be changed there, so they are copied first.
   if (!pool.fixed.empty()) {
     pool.data.assign(pool.fixed.begin(), pool.fixed.end());
     pool.fixed = {};
