@@ -1,5 +1,6 @@
 // Constant pools, tables of names and global symbols: what everything in a group refers to by number.
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "platform/text/text.h"

@@ -37,7 +37,7 @@ void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
 // Makes the objects with which a variable begins, if it does and that hasn't happened yet. It happens at the latest
 // when the variable is first used, so constructors find all other variables ready, whatever their order.
 void make_objects(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
-  constexpr uint16_t begun = 1;  // in `b`, which only the session's own copy of an entry has a use for
+  constexpr uint16_t begun = 1;  // in `b`, which has no other use in the session's own copy of an entry
   if (!begins_with_objects(variable)) return;
   if (variable.node.u || variable.b == begun) return;
   variable.b = begun;  // before its constructors ask for it
@@ -63,7 +63,7 @@ OBDATA* ob_get_shared_var_node(ObThis* s, OB_GROUP_DATA* group, uint16_t index) 
 }
 
 void ob_init_shared_variables(ObThis* s, OB_GROUP_DATA& group) {
-  // The table is asked for the group each time: the destructors of old values can load groups, and then it moves.
+  // The group is looked up in the table each time: old values have destructors, which can load groups and so move it.
   ob_free_symtab_values(s, s->group_table[group.id].shared);
   s->group_table[group.id].shared = group.shared.entries;
   for (LookupEntry& variable : s->group_table[group.id].shared) {
@@ -119,7 +119,7 @@ bool ob_func_indirect(ObThis* s, OB_GROUP_DATA*& group, OB_CLASS_ENTRY*& type, u
     const LookupEntry& entry = type->modules.entries[symbol];
     if (!entry.is_routine_reference()) return true;
 
-    // One step on, to the class and symbol that the reference names.
+    // One step on, to the class (`a`) and symbol (`b`) that the reference names.
     GlobalSymbol* reference = session_symbol(s, *group, uint32_t(entry.node.u));
     if (!reference) return false;
     if (reference->is_reference()) {

@@ -50,10 +50,12 @@ class Packer {
  public:
   Packer(ObThis* s, Parcel& parcel) : s_(s), parcel_(parcel) {}
 
+  // What was passed by reference: the type and value of the variable.
   bool variable(RefPackage& package) {
     const OBDATA* place = ot_ref_place(s_, package);
     if (!place) return false;
-    // The variable on the other side is declared like this one. One that takes any type becomes an any there.
+    // The other side gets a variable that is declared like this one. An `any` looks like a variable of the type that it
+    // holds just now, so it is asked for otherwise.
     const bool holds_other_type = package.type == type_any && place->type != type_any;
     OBDATA declared = make_node(0, place->flags, package.type, package.group);
     if (holds_other_type || takes_any(*place)) declared = ot_init_node_for_type(s_, class_handle(no_group, type_any));

@@ -120,6 +120,7 @@ int32_t send_changed(ObThis* s, bool in_call) {
   if (changeable.empty()) return call_done;
   const StackView stack(s, in_call);
   int32_t status = call_done;
+  // The list is emptied first: while the session waits for an answer it serves calls, which come here again.
   for (const std::shared_ptr<Fetched>& copy : std::exchange(changeable, {})) {
     Parcel now;
     OBDATA nothing;
@@ -162,6 +163,7 @@ void free_replaced(ObThis* s, bool all) {
 
 // ---- Arguments
 
+// Whether another session can get the object: as a copy if it is a structure, else through a proxy.
 bool may_travel(ObThis* s, const OB_OBJECT_BASE& object) {
   const OB_RUNTIME_CLASS* type = object.getClassInfo();
   if (!type) return false;
@@ -273,7 +275,7 @@ int32_t OB_OBJECT_REMOTE::destroy(bool even_on_failure) {
   if (!live) return call_failed;
   const Waiting waiting(this);
   OBDATA nothing;
-  const int32_t status = send({.kind = RemoteCall::destroy}, {}, nothing);
+  const int32_t status = send({.kind = RemoteCall::destroy}, /*arguments=*/{}, nothing);
   const bool ends = status >= 0 || even_on_failure;
   if (ends && !waiting.destroyed()) discard();
   return status;
@@ -316,7 +318,7 @@ int32_t OB_OBJECT_REMOTE::send(RemoteCall call, std::span<const OBDATA> argument
 
 // ---- Fields
 
-// A value of no type says that there is no such item.
+// Raises an error if the array has no such item: the other side then answers with a value of no type.
 static bool item_is_there(ObThis* s, uint32_t item, const OBDATA& answer) {
   if (item == RemoteCall::whole_field || answer.type != type_void) return true;
   rt_error(s, err_array_boundary);
@@ -332,7 +334,7 @@ OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change, uint32_t item) {
   auto copy = std::make_shared<Fetched>();
   OBDATA& value = copy->value;
   const RemoteCall get{.kind = RemoteCall::get_field, .number = uint16_t(field), .item = item, .to_change = to_change};
-  if (reported(s, get.kind, send(get, {}, value)) < 0) return nullptr;
+  if (reported(s, get.kind, send(get, /*arguments=*/{}, value)) < 0) return nullptr;
   if (!item_is_there(s, item, value)) return nullptr;
   if (value.is_object()) ob_insert_instance_ref(s, &value);
   // The new copy takes the old one's place, and the old one is freed when nobody looks at it any more. If the proxy has
@@ -419,8 +421,8 @@ int32_t OB_OBJECT_REMOTE::setItem(uint32_t field, uint32_t item, const OBDATA& v
 OBDATA OB_OBJECT_REMOTE::getUpperBound(uint32_t field) {
   OBDATA bound;
   const Waiting waiting(this);
-  const int32_t status =
-      send({.kind = RemoteCall::get_field, .number = uint16_t(field), .item = RemoteCall::upper_bound}, {}, bound);
+  const RemoteCall get{.kind = RemoteCall::get_field, .number = uint16_t(field), .item = RemoteCall::upper_bound};
+  const int32_t status = send(get, /*arguments=*/{}, bound);
   if (reported(session, RemoteCall::get_field, status) >= 0) return bound;
   return node_null(type_long);
 }

@@ -51,7 +51,8 @@ namespace {
 bool lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, std::span<OBDATA> arguments) {
   const OB_RUNTIME_CLASS& type = *object.getClassInfo();
   uint16_t slot = call.number;
-  if (!call.name.empty()) slot = rtRoutineSearch(s, {&object, {}}, call.name, arguments, call.event);
+  if (!call.name.empty())
+    slot = rtRoutineSearch(s, {.instance = &object, .type = {}}, call.name, arguments, call.event);
   const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, slot);
   if (!found) return true;
   const bool inherited = found.owner.group != type.group;
@@ -113,12 +114,12 @@ int32_t run_call(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, Call
   // it.
   auto* const proxy = call.reply_wanted ? nullptr : dynamic_cast<OB_OBJECT_REMOTE*>(&object);
   if (proxy) {
-    if (call.name.empty()) return proxy->invokeStaticAsync(nullptr, call.number, count, arguments.begin());
-    return proxy->invokeDynamicAsync(nullptr, call.event, call.name, count, arguments.begin());
+    if (call.name.empty()) return proxy->invokeStaticAsync(/*type=*/nullptr, call.number, count, arguments.begin());
+    return proxy->invokeDynamicAsync(/*type=*/nullptr, call.event, call.name, count, arguments.begin());
   }
   if (!lend_readonly(s, object, call, arguments)) return call_failed;
-  if (call.name.empty()) return object.invokeStatic(nullptr, call.number, count, arguments.begin(), result);
-  return object.invokeDynamic(nullptr, call.event, call.name, count, arguments.begin(), result);
+  if (call.name.empty()) return object.invokeStatic(/*type=*/nullptr, call.number, count, arguments.begin(), result);
+  return object.invokeDynamic(/*type=*/nullptr, call.event, call.name, count, arguments.begin(), result);
 }
 
 // Does to the object what its proxy was asked to.

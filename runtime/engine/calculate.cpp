@@ -26,7 +26,7 @@ uint32_t put(Slot& slot, bool null = false) {
 }
 uint32_t put_null(Slot& slot) {
   slot.payload = {};
-  return put(slot, true);
+  return put(slot, /*null=*/true);
 }
 bool has_null(const OBDATA& x, const OBDATA& y) { return (x.flags | y.flags) & flag_null; }
 
@@ -66,8 +66,8 @@ struct Aligned {
            !__builtin_mul_overflow(detail::word_of(b), scales[others], &y) && (x | y) < limit;
   }
   const int places;
-  uint64_t x;  // the digits of `a`
-  uint64_t y;  // the digits of `b`
+  uint64_t x;  // the digits of `a`, with zeros behind if `b` has more places
+  uint64_t y;  // the digits of `b`, likewise
   bool fits;   // false: too many digits for this, and x and y mean nothing
 };
 int64_t with_sign(uint64_t digits, bool negative) { return negative ? -int64_t(digits) : int64_t(digits); }
@@ -183,13 +183,13 @@ uint32_t compare(const OBDATA& x, const OBDATA& y, int, Slot& result) {
 // ---- Rounding. With `half_up` to the nearest number, halves away from zero; else the places behind are cut off.
 
 // Rounds a double itself instead of the decimal that people would write for it. The two differ by so little that it
-// only matters close to an edge, where the result changes. False there, and for large numbers.
+// only matters close to an edge, where the result changes. False there, and for large numbers or many places.
 template <bool half_up>
 bool round_double(Decimal& result, double value, int places) {
   constexpr double close = 0x1p-10;
   if (size_t(places) > 4) return false;
   const double scaled = std::fabs(value) * double(int32_t(scales[places]));
-  if (!(scaled < 0x1p40)) return false;
+  if (!(scaled < 0x1p40)) return false;  // or too few of its 53 bits would be left for the fraction
   const uint64_t whole = uint64_t(int64_t(scaled));
   const double rest = scaled - double(whole);
   const double from_half = std::fabs(rest - 0.5);
@@ -238,7 +238,7 @@ bool round_quotient(Decimal& result, const Decimal& a, const Decimal& b, int pla
   const int scale = places + b.places() - a.places();
   uint64_t divisor = b.head >> 32;  // the digits of b and a, if both are small
   uint64_t dividend = a.tail << 32 | a.head >> 32;
-  // Less than 40 bits of the one and 32 of the other: with zeros behind, both still fit into a word.
+  // `a` has at most 40 bits and `b` 32: with up to six zeros behind, both still fit into a word.
   const bool small = ((a.head | b.head) & 0x7FFF) == 0 && a.tail < 1 << 8 && b.tail == 0;
   if (!small || !divisor || size_t(std::abs(scale)) >= std::size(scales)) return false;
   const int most_places = scale < 0 ? 7 : 10;  // with more, a quotient could lie too close to an edge

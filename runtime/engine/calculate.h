@@ -11,13 +11,14 @@ namespace kx {
 // operand gives a null result. The answer is 0 or the number of an error; there is a result all the same.
 using NumberFunction = uint32_t (*)(const OBDATA& x, const OBDATA& y, int number, Slot& result);
 
+// What an instruction on numbers does.
 struct Calculation {
   NumberFunction function = nullptr;
   uint16_t result = 0;  // the type of the result
 };
 Calculation calculation_of(uint16_t opcode);  // without a function for most opcodes, which do something else
 extern const NumberFunction to_decimal;       // makes a decimal of any number
-// `round` or `truncate` to a number of places that is known, or nothing.
+// For the script functions `round` and `truncate`, when the number of places is known beforehand; empty for others.
 Calculation rounding_of(std::u16string_view function, int places);
 
 // Two instructions as one: what the second makes of the result of the first. Null when there is no such function.
@@ -40,7 +41,7 @@ inline bool is_decimal(const OBDATA& n) {
   return (head & telling) == uint32_t(type_decimal) << 16 && n.dec;
 }
 // Copies a decimal as two words, since a move of 16 bytes would wait until both halves are stored. The empty asm keeps
-// compilers from merging the two moves.
+// compilers from merging the two moves; generated code (machine/generated.h) does without it.
 inline void copy_decimal(Decimal& to, const Decimal& from) {
   uint64_t head = from.head;
   const uint64_t tail = from.tail;

@@ -101,8 +101,9 @@ bool variable_fits(const Pools& pools, const SymbolTable& table, const LookupEnt
   if (!variable.node.is_array()) return true;
   const std::optional<ArrayBounds> bounds = get_array_bounds(table.names, variable.extra);
   if (!bounds) return false;
-  const bool has_bounds = bounds->unbounded || !bounds->bounds.empty();
-  return has_bounds && items_can_have(variable.node, bounds->item_flags);
+  const bool is_bounded = !bounds->bounds.empty();
+  if (!bounds->unbounded && !is_bounded) return false;
+  return items_can_have(variable.node, bounds->item_flags);
 }
 
 // Checks the variables of a group or script. A script's first ones are its parameters; behind these there are only

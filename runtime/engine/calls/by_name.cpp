@@ -215,9 +215,9 @@ KnownRoutine* find_named_routine(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& 
   }
   call.routine.target = find_script_by_name(s, op, object, arguments);
   if (!call.routine.target) return nullptr;
-  KnownCall& place = place_in(all, known_calls, hash);
-  place = call;
-  return &place.routine;
+  KnownCall& entry = place_in(all, known_calls, hash);
+  entry = call;
+  return &entry.routine;
 }
 
 const KnownEvent* find_known_event(ObThis* s, OB_OBJECT_BASE& object, std::u16string_view name) {
@@ -258,7 +258,8 @@ static const Ins* enter_event(ObThis* s, const Ins* call) {
   OB_OBJECT_BASE* const object = slot_at(caller.base, call->b).node.object;
   const bool has_slot = object && !object->isNonLocal() && trigger < object->type->slots;
   const bool is_native = has_slot && object->type->targets[trigger].native == fnTriggerEvent;
-  if (!is_native || s->engine.attention) return call + usual_call;
+  const bool must_look_up = s->engine.attention;  // for a debugger or trace, or since the run is to stop
+  if (!is_native || must_look_up) return call + usual_call;
   const KnownEvent* event = event_to_call(s, *object, slot0[1].node);
   if (!event) return call + usual_call;
   const uint32_t count = event->count;
@@ -280,7 +281,7 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
   s->engine.expr_stack_top = arguments.data() + arguments.size();
   const bool has_object = slot0->node.is_object() && !slot0->node.is_null();
   OB_OBJECT_BASE* const object = has_object ? slot0->node.object : nullptr;
-  const bool must_look_up = s->engine.attention;  // for a debugger or trace, or since the run is to stop
+  const bool must_look_up = s->engine.attention;  // as in enter_event
   const bool is_plain_call = object && !object->isNonLocal() && !must_look_up;
   const KnownRoutine* const found = is_plain_call ? find_named_routine(s, op, *object, arguments) : nullptr;
   if (found) {
