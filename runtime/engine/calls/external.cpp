@@ -31,6 +31,7 @@ struct LibraryCache {
   std::mutex mutex;
   std::map<const ObThis*, Libraries> sessions;  // child sessions use those of their outermost parent, the root
 };
+// Never destroyed, so that sessions can use it until the process ends.
 LibraryCache& cache() {
   static LibraryCache* const all = new LibraryCache;
   return *all;
@@ -203,7 +204,7 @@ class ForeignCall {
   void pass(ffi_type& type, uint64_t word) { arguments_.push_back({.type = &type, .word = word}); }
   void pass(const void* address) { pass(ffi_type_pointer, reinterpret_cast<uintptr_t>(address)); }
 
-  // Copies for the function; null for a null value.
+  // Copies that the function gets to see; null for a null value.
   void* text(const OBDATA&);
   void* blob(const OBDATA& n) { return n.blob ? buffers_.add(bytes_of(n).data(), bytes_of(n).size()) : nullptr; }
   void* date(const OBDATA& n) { return n.is_null() ? nullptr : buffers_.add(date_of(n)); }
@@ -292,7 +293,7 @@ bool ForeignCall::add_packed(const OBDATA& n, void** memory) {
 bool ForeignCall::add_reference(RefPackage& ref) {
   const OBDATA* const n = ot_ref_place(s_, ref);
   if (!n) return false;
-  Back back{&ref, n->type, nullptr};
+  Back back{.place = &ref, .type = n->type, .memory = nullptr};
   if (n->is_array() || n->is_object()) {
     if (!add_packed(*n, &back.memory)) return false;
     back_.push_back(back);

@@ -377,7 +377,7 @@ CallResult OB_RUNTIME_CLASS::invokeStaticAsync(ObThis* s, OB_OBJECT_BASE* object
     ot_dbg_funccall(s, u"Executing POSTED function", *group, *entry, *found.prototype);
   const bool is_its_class = object && object->getClassInfo() == this;
   CallReceiver receiver{object, {}};
-  if (!is_its_class) receiver.type = handle();
+  if (!is_its_class) receiver.type = handle();  // this class's version is to run, or there is no object
   const CallOptions options{.is_event = found.prototype->is_event()};
   ob_add_request(s, create_posted_call_info(s, receiver, slot, std::move(*matched), options));
   return call_done;
@@ -394,7 +394,7 @@ CallResult OB_RUNTIME_CLASS::invokeDynamicAsync(ObThis* s, OB_OBJECT_BASE* objec
 bool ot_post_call(ObThis* s, OB_RUNTIME_CLASS* type, uint16_t slot, std::span<const OBDATA> arguments) {
   if (!type) return false;
   std::vector<OBDATA> own(arguments.begin(), arguments.end());
-  return rt_report_call(s, type->invokeStaticAsync(s, nullptr, slot, own), err_bad_routine) >= 0;
+  return rt_report_call(s, type->invokeStaticAsync(s, /*object=*/nullptr, slot, own), err_bad_routine) >= 0;
 }
 
 // ---- Posted by scripts
@@ -405,7 +405,7 @@ namespace {
 class PostedScript final : public ObRequest {
  public:
   PostedScript(ObThis* s, const CallTarget& script, OB_OBJECT_BASE* object, std::span<Slot> arguments)
-      : session_(s), slot_(uint16_t(&script - script.type->targets.data())) {
+      : session_(s), slot_(uint16_t(&script - script.type->targets.data())) {  // the targets are in the order of slots
     if (!object) type_ = script.type->handle();
     values_.reserve(arguments.size());
     for (Slot& a : arguments) values_.push_back(ot_own_value(s, std::exchange(a.node, {})));
