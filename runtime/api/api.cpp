@@ -114,7 +114,7 @@ void note_failure() {
       throw;
     } catch (const ErrorStruct& e) {
       note(e);
-    } catch (const std::bad_alloc&) {
+    } catch (const std::bad_alloc&) {  // the record says so already
     } catch (const std::exception& e) {
       note({.text = to_utf16(e.what())});
     } catch (...) {

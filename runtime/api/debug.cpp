@@ -9,8 +9,8 @@ using namespace kx::api;
 
 namespace {
 
-// The ids of hosts' breakpoints are counted from here. So they lie above those that the runtime gives to stops which no
-// breakpoint has caused.
+// The ids of hosts' breakpoints are counted from here, far from the numbers that the runtime itself gives to
+// breakpoints and other stops.
 std::atomic<int32_t> last_breakpoint = 1 << 30;
 
 // Where a script stands. That it has stopped there, and why, is for others to add.
