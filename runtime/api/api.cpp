@@ -29,8 +29,12 @@ void note(const ErrorStruct& error) {
   last.group = to_utf8(error.group_name);
   last.class_name = to_utf8(error.class_name);
   last.routine = to_utf8(error.routine_name);
-  last.record = {error.number,         last.text.c_str(), last.group.c_str(), last.class_name.c_str(),
-                 last.routine.c_str(), error.line};
+  last.record = {.number = error.number,
+                 .text = last.text.c_str(),
+                 .group = last.group.c_str(),
+                 .class_name = last.class_name.c_str(),
+                 .routine = last.routine.c_str(),
+                 .line = error.line};
 }
 
 // An answer is a block of memory: this head, and then the bytes to which the host gets a pointer.
@@ -108,7 +112,8 @@ void note_success() { last_error.is_set = false; }
 // Even when there is no memory for the texts, the host learns that the call has failed.
 void note_failure() {
   last_error.is_set = true;
-  last_error.record = {0, "there is not enough memory", "", "", "", 0};
+  last_error.record = {
+      .number = 0, .text = "there is not enough memory", .group = "", .class_name = "", .routine = "", .line = 0};
   try {
     try {
       throw;
@@ -290,7 +295,7 @@ ClassPlace object_class_of(ObThis* s, OBClass handle) {
 const void* Answer::finish_bytes(const void* bytes, size_t size) {
   void* const memory = std::malloc(sizeof(Head) + size);
   if (!memory) throw std::bad_alloc();
-  Head* const head = new (memory) Head{std::move(*this), size, nullptr};
+  Head* const head = new (memory) Head{std::move(*this), size, /*next=*/nullptr};
   void* const behind_head = head + 1;
   if (size) std::memcpy(behind_head, bytes, size);
   answers().add(head);

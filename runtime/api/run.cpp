@@ -81,16 +81,16 @@ int destroy(FNRuntime* runtime) {
 // Lets the host's error handler decide whether an error is shown, and whether it ends the application.
 int32_t tell_host(ObThis* s, const ErrorStruct* from, int32_t& show, int32_t& action) {
   Answer texts;
-  const FNError error{from->number,
-                      texts.text(with_details(*from)),
-                      texts.text(from->group_name),
-                      texts.text(from->class_name),
-                      texts.text(from->routine_name),
-                      from->line};
+  const FNError error{.number = from->number,
+                      .text = texts.text(with_details(*from)),
+                      .group = texts.text(from->group_name),
+                      .class_name = texts.text(from->class_name),
+                      .routine = texts.text(from->routine_name),
+                      .line = from->line};
   const int answer = host(s).on_error(handle_of(s), &error, host(s).error_context);
   show = answer & FN_ERROR_SHOW;
   action = answer & FN_ERROR_HALT ? error_halt : error_go_on;
-  return 0;
+  return 0;  // nobody looks at this
 }
 
 void need_application(ObThis* s) { need(s->app_info != nullptr, "this runtime can't run applications"); }
@@ -334,7 +334,7 @@ FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object
     const Options options(asked.runtime);
     const ThreadBinding keep(rt_get_current_this());
     auto plugin = std::make_unique<Plugin>();
-    const auto prepare = [&](ObThis* s) {
+    const auto prepare = [&](ObThis* s) {  // the open event, which runs next, may need these already
       adopt(s);
       set_services(s, asked.services);
     };

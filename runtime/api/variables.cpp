@@ -198,6 +198,7 @@ struct Found {
   }
 };
 
+// The variables of the script that the debugger has stopped.
 Found locals(ObThis* s) {
   need(host(s).stop, "no script has been stopped");
   return {kx::ob_get_local_var_info(s),

@@ -110,6 +110,7 @@ CompilePlanner::Node* CompilePlanner::find(std::u16string_view name) {
   return nullptr;
 }
 
+// The object's source is going to be compiled, so whatever uses it has to be looked at.
 void CompilePlanner::edited(const LibraryObject& object) {
   for (Shelf& shelf : shelves_) {
     if (!same_name(shelf.path, object.library)) continue;
@@ -170,8 +171,8 @@ void CompilePlanner::look_at_references(Node& node) {
     const std::u16string_view name = node.group->constants.text(symbol.name);
     const bool variable = symbol.kind() == GlobalSymbol::variable;
     if (variable && !with_globals_ && is_global_of_every_application(name)) continue;
-    Node* used = find(name);  // objects are variables, too
-    if (!used && variable) used = application_of(node);
+    Node* used = find(name);                             // objects are variables, too
+    if (!used && variable) used = application_of(node);  // which declares all other global variables
     if (used == &node) continue;
     if (!used && is_built_in(name)) continue;
     if (used) {
@@ -179,11 +180,13 @@ void CompilePlanner::look_at_references(Node& node) {
       list(*used);
       if (!calls_for(*used, node)) continue;
     }
+    // What it mentions has changed, or is gone.
     node.reason = CompileReason::reference;
     return;
   }
 }
 
+// Gives the object its place in the order: behind all that are listed already.
 void CompilePlanner::list(Node& node) {
   if (node.listed) return;
   node.listed = true;

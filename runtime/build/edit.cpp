@@ -195,19 +195,19 @@ bool begins_sql(std::u16string_view token, std::u16string_view rest) {
 std::u16string with_other_name(std::u16string_view source, std::u16string_view old, std::u16string_view name) {
   std::u16string result;
   std::u16string_view before = u"\n";  // the last token that isn't blank
-  bool sql = false;                    // this statement is
-  bool named_by_text = false;          // something in this statement takes a class by a text
+  bool in_sql = false;                 // this statement is embedded SQL
+  bool named_by_text = false;          // something in this statement takes the name of a class in quotes
   for (size_t at = 0; at < source.size();) {
     const std::u16string_view token = source.substr(at, token_length(source.substr(at)));
     at += token.size();
     const bool begins = is_one_of(before, {u"\n", u";", u"then", u"else"});
-    if (begins && begins_sql(token, source.substr(at))) sql = true;
-    if (token == u";") sql = false;
+    if (begins && begins_sql(token, source.substr(at))) in_sql = true;
+    if (token == u";") in_sql = false;
     if (begins) named_by_text = false;
     if (takes_name(token)) named_by_text = true;
 
     const bool quoted = (token[0] == u'"' || token[0] == u'\'') && token.size() == old.size() + 2;
-    const bool is_scripts_own = !sql || before == u":";
+    const bool is_scripts_own = !in_sql || before == u":";
     if (named_by_text && quoted && same_name(token.substr(1, old.size()), old)) {
       result.append(1, token[0]).append(name).append(1, token[0]);
     } else if (is_scripts_own && same_name(token, old)) {
@@ -257,11 +257,13 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
       std::u16string changed = with_other_name(text, old, name);
       if (changed == text) continue;
       if (with_other_name(text, name, old) != text) return Renaming::name_in_use;
-      const bool own = same_name(one.name, source) && path == library;
-      sources.push_back({{path, own ? ob_src_entry_name(new_entry) : std::u16string(one.name)}, std::move(changed)});
+      const bool is_the_object = same_name(one.name, source) && path == library;
+      const std::u16string new_source = is_the_object ? ob_src_entry_name(new_entry) : std::u16string(one.name);
+      sources.push_back({{path, new_source}, std::move(changed)});
     }
   }
-  sources.push_back({{library, source}, empty_object(s, *data)});  // last, since the first application counts
+  // This one comes last, since the first application among the sources is the one whose variables all objects know.
+  sources.push_back({{library, source}, empty_object(s, *data)});
 
   // What lies beside the object in its library gets the new name, too; the rest of the old one goes.
   const auto drop_old_one = [&](std::u16string_view path, Library& file) {
@@ -272,7 +274,7 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
       if (file.find(before[i])) file.write(now[i], file.read(before[i]).bytes);
     remove_object(file, entry);
   };
-  if (!ob_compile_sources(s, sources, {}, drop_old_one)) return Renaming::not_compiled;
+  if (!ob_compile_sources(s, sources, /*only=*/{}, drop_old_one)) return Renaming::not_compiled;
   ob_clear_group_slot(s, group);
   ob_liblist_free_cached_lists(s);
   return Renaming::done;

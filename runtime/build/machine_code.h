@@ -11,7 +11,8 @@ namespace kx {
 
 struct Cancelled {};  // thrown out of a build; whoever cancelled it knows
 
-// First the scripts are added, then compile() makes the module in a draft, and commit() puts it into its place.
+// One such module in the making. First the scripts are added, then compile() writes a draft, and commit() puts that
+// into its place.
 class MachineCode {
  public:
   // `output` is the program or library; the module is going to lie beside it. Throws when the compiler can't make any

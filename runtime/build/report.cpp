@@ -30,6 +30,7 @@ class Reporter {
   }
 
  private:
+  // The ObjectKind that the entry's extension tells.
   static uint16_t kind_of(std::u16string_view entry) {
     for (const uint16_t kind :
          {kind_application, kind_data_object, kind_function, kind_menu, kind_structure, kind_user_object}) {
@@ -56,6 +57,7 @@ class Reporter {
     if (deep_ && !seen_[symbol.group]) parent.children.push_back(ob_appl_report_walk_refs(symbol.group));
     else parent.children.push_back({ob_get_group_lib(s_, symbol.group), name, kind_of(entry), /*children=*/{}});
   }
+  // Adds the data-presentation objects that fields of the group name.
   void add_data_objects(ReportEntry& parent, uint16_t group) {
     Resources resources;
     if (OB_GROUP_DATA* data = ob_group_data_srch(s_, group)) ob_collect_object_resources(s_, *data, resources);
