@@ -9,6 +9,7 @@
 #include "runtime/classes/groups.h"
 #include "runtime/classes/stored/stored.h"
 #include "runtime/engine/opcodes.h"
+#include "runtime/engine/references.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
@@ -132,7 +133,7 @@ class CodeDump {
       std::u16string text = format_text(u"@%03u (%s", at * 2, info->name);
       for (size_t i = 1; i <= operands; ++i) text += format_text(u" %d", words_[at + i]);
       out_.line(level_, u"%s), opcode: %u", text, opcode);
-      out_.note(operands < info->operands ? u"cut off" : operand_text(*info, &words_[at + 1]));
+      out_.note(operands < info->operands ? u"cut off" : operand_text(*info, words_.data() + at + 1));
       const std::vector<OB_PCODE_BLK::Line>& lines = routine_.code.lines;
       for (; line < lines.size() && lines[line].pc <= at * 2; ++line) {
         if (lines[line].pc == at * 2) out_.note(format_text(u"line %d", lines[line].line));
@@ -175,8 +176,8 @@ class CodeDump {
     if (begins("PUSH_SHARED_VAR")) return variable(out_.group.shared, operand[0]);
     if (begins("PUSH_LOCAL_GLOBREF") || begins("PUSH_SHARED_GLOBREF")) return global(operand[0]);
     if (begins("PUSH_CONST_")) return constant(opcode, operand, pair);
-    if (begins("DOTFUNCCALL")) return record_name(pair, 4) + call_text(operand[3]);
-    if (opcode == SM_CREATE_EXT_OBJ) return record_name(pair, 0);
+    if (begins("DOTFUNCCALL")) return member(pair, &CallRef::slot) + call_text(operand[3]);
+    if (opcode == SM_CREATE_EXT_OBJ) return member(pair, &FieldRef::index);  // the record of a class begins alike
     if (opcode == SM_CREATE) return out_.constant_text(pair, type_string, routine_.constants);
     if (opcode == SM_PUSH_FUNC_CLASS) return function_class(operand[0], operand[1]);
     if (opcode == SM_PUSH_NULL || opcode == SM_ENTER_EMBEDDED) return out_.type_text(operand[0]);
@@ -217,19 +218,19 @@ class CodeDump {
       case SM_PUSH_CONST_DATE: return pooled(type_date);
       case SM_PUSH_CONST_TIME: return pooled(type_time);
       case SM_PUSH_CONST_STRING: return pooled(type_string);
-      default: return record_name(pair, 0);  // of a field
+      default: return member(pair, &FieldRef::index);
     }
   }
 
-  // The name in a record of the pool: of a field, function or class.
-  std::u16string record_name(uint32_t reference, size_t offset) const {
+  // The field or function that a record of the pool stands for: its name, or its number when the record has no name.
+  template <class Record>
+  std::u16string member(uint32_t reference, uint16_t Record::*number) const {
     const ConstPool& pool = out_.pool(reference, routine_.constants);
-    const uint8_t* record = pool.at(reference, 8);
-    if (!record) return u"<outside the pool>";
-    const uint32_t name = load<uint32_t>(record + offset);
-    const size_t number_at = offset ? 0 : 6;
-    if (name == no_offset) return format_text(u"number %d", load<uint16_t>(record + number_at));
-    return std::u16string(pool.text(name));
+    const uint8_t* bytes = pool.at(reference, sizeof(Record));
+    if (!bytes) return u"<outside the pool>";
+    const Record record = load<Record>(bytes);
+    if (record.name == no_offset) return format_text(u"number %d", record.*number);
+    return std::u16string(pool.text(record.name));
   }
 
   static std::u16string call_text(uint16_t flags) {
@@ -320,7 +321,7 @@ std::u16string item_text(const DumpWriter& out, const ConstPool& pool, uint16_t 
     case pool_u32: return format_text(u" value: %ld", load<int32_t>(at));
     case 3: return format_text(u" value: %f", double(load<float>(at)));
     case pool_double: return format_text(u" value: %f", load<double>(at));
-    case pool_longlong: return format_text(u" value: %d", load<int32_t>(at));
+    case pool_longlong: return format_text(u" value: %d", load<int32_t>(at));  // only the lower half is told
     case pool_decimal: return format_text(u"%s, value: %s", sized, dec_to_string(load<Decimal>(at)));
     case pool_datetime: {
       const DateTime d = load<DateTime>(at);
@@ -337,7 +338,7 @@ std::u16string item_text(const DumpWriter& out, const ConstPool& pool, uint16_t 
     }
     case pool_bounds: return format_text(u"%s, no. of dimensions: %d", sized, load<uint16_t>(at) & 0x3FFF);
     case pool_field_ref:
-      if (load<uint32_t>(at) == no_offset) return format_text(u"%s, id: %d", sized, load<uint16_t>(at + 6));
+      if (load<uint32_t>(at) == no_offset) return format_text(u"%s, id: %d", sized, load<FieldRef>(at).index);
       return format_text(u"%s, name: %s", sized, name(load<uint32_t>(at)));
     case pool_call_ref: return format_text(u"%s, name: %s", sized, name(load<uint32_t>(at + 4)));
     case pool_class_ref: return format_text(u"%s, name: %s", sized, name(load<uint32_t>(at)));
