@@ -87,6 +87,7 @@ FieldPlace ob_type_field_search(ObThis* s, const ClassPlace& type, std::u16strin
 
 FieldPlace ob_type_field_ref(ObThis* s, const ClassPlace& type, std::u16string_view name, const ClassPlace& user) {
   FieldPlace place;
+  // The class that has declared the field first: declarations below it are passed over.
   const ClassPlace owner = climb(s, type, [&](const ClassPlace& c) {
     place = own_field(c, name);
     return place && !(place.entry->a & field_redeclared);
@@ -107,6 +108,7 @@ std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type,
   line.insert(line.begin(), type);
   std::vector<FieldInfo> result;
   uint16_t slot = 0;  // of the next field that has one
+  // The topmost ancestor comes first.
   for (auto owner = line.rbegin(); owner != line.rend() && owner->is_object(); ++owner) {
     const SymbolTable& fields = owner->entry->fields;
     for (size_t i = 0; i < fields.entries.size(); ++i) {
@@ -148,14 +150,14 @@ namespace {
 bool may_redeclare(ObThis* s, const ClassPlace& type, const FieldPlace& inherited, const FieldDeclaration& d) {
   const bool was_variable = inherited.entry->node.flags & flag_variable;
   if (inherited.is_array() != d.bounds.has_value()) return false;
-  if (d.variable && !was_variable) return false;  // it holds an inner object
+  if (d.variable && !was_variable) return false;  // the inherited one holds an inner object
   if (d.type < first_class_type) return handle_class(inherited.type) == d.type;
   const ClassPlace wanted = ob_find_class(s, type.group, d.type);
   return wanted && wanted == ob_find_class(s, inherited.type);
 }
 
-// Answers the index of the variable's entry, which is made if there is none of that name. `word` goes into
-// its value: the length of a blob that has a fixed one.
+// Answers the index of the variable's entry, which is made if there is none of that name. `word` goes into its value:
+// the length of a blob that has a fixed one.
 uint16_t add_variable(SymbolTable& table, std::u16string_view name, uint16_t flags, uint16_t attributes, uint16_t type,
                       const std::optional<ArrayBounds>& bounds, uint64_t word = 0) {
   const uint16_t index = ob_looksym_declare(table, to_lower(name));
@@ -382,8 +384,8 @@ bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
 }
 
 void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
-  const auto is_array = [](const OBDATA& v) { return v.is_array() && v.style() != style_constant; };
-  const auto needs_field = [&](const OBDATA& v) { return needs_declaring_group(v) || is_array(v); };
+  const auto is_unset_array = [](const OBDATA& v) { return v.is_array() && v.style() != style_constant; };
+  const auto needs_field = [&](const OBDATA& v) { return needs_declaring_group(v) || is_unset_array(v); };
   const QuietErrors quiet(s);
 
   // First what can load other groups: the fields, which are only needed for what an image doesn't say itself, and the
@@ -401,7 +403,7 @@ void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& typ
     OBDATA& value = type.image[i];
     if (needs_declaring_group(value) && i < fields.size()) {
       value = first_value(s, {&group, &type}, fields[i], value.type);
-    } else if (is_array(value)) {
+    } else if (is_unset_array(value)) {
       if (i < fields.size() && fields[i].bounds)
         value = node_borrowed(ob_init_array(s, *fields[i].bounds, class_handle(group.id, value.type)));
     } else {

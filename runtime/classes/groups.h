@@ -75,7 +75,7 @@ void ob_free_symtab_values(ObThis*, std::vector<LookupEntry>&);  // releases wha
 
 // ---- Global symbols: what a group declares for the whole application (`declaration`), and what it uses of other
 // groups. Adding one answers the index of its record, which may have been there before, or 0xFFFF when there is no
-// room.
+// room. `level` is 0 for a class from which one of the group descends, and 2 for any other.
 
 uint16_t ob_add_glbsym_class(OB_GROUP_DATA&, std::u16string_view name, bool declaration, int level, uint16_t group,
                              uint16_t id, uint16_t system_ancestor);
@@ -118,10 +118,11 @@ struct TypeName {
 };
 std::vector<TypeName> ob_list_group_classes(const OB_GROUP_DATA&);  // classes and enumerations only
 
-// A new class-table slot; the directory entry is the caller's.
+// Adds a record to the table of classes. The caller makes the entry in the directory that leads to it.
 OB_CLASS_ENTRY& ob_type_descript_add_slot(OB_TYPEDEF&, OB_TYPE_DESCRIPT::Kind kind);
 
-// Finds again the class that an inherited one stands for; false when it is gone.
+// The record of an inherited class only stands for an inner class of another group. Finds that again; false when it is
+// gone.
 bool ob_resolve_inherited_slot(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
 
 // ---- The group as a whole

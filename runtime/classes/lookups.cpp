@@ -152,7 +152,7 @@ std::vector<PrototypePlace> find_declared(ObThis* s, std::span<const ClassPlace>
 std::vector<PrototypePlace> ob_lookup_routine_by_name(ObThis* s, const ClassPlace& type, std::u16string_view name,
                                                       RoutineFilter filter) {
   std::vector<ClassPlace> line = ancestors_of(s, type);
-  line.push_back(type);
+  line.push_back(type);  // as the last one, since its routines are wanted
   return find_declared(s, line, name, filter);
 }
 

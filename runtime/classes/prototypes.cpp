@@ -209,9 +209,9 @@ uint16_t ob_new_event(ObThis* s, const ClassPlace& type, PrototypeDeclaration d,
 
 // ---- Slots
 //
-// Applications can be older than the built-in classes from which theirs descend. When those have changed since, the
-// group is called outgrown (runtime/engine/outgrown.h). A built-in class can since have got a routine like one
-// that the application's class had already: the two stand beside each other, each with its own slot.
+// Applications can be older than the built-in classes from which theirs descend. A group is outgrown when those have
+// changed since it was compiled (runtime/engine/outgrown.h). If a built-in class has got a routine like one that the
+// application's class had already, the two stand beside each other, each with its own slot.
 
 bool ob_warns_of_undeclared() {
   const char* setting = std::getenv("KX_WARNING_FOR_NODECLARATION");
@@ -318,7 +318,8 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
       if (p.is_event() && overridden->event_id != no_entry) p.event_id = overridden->event_id;
       if (!p.is_event() && built_in) p.state |= state_replaces_built_in;
     } else {
-      // A routine of an outgrown group may have overridden one for which the built-in classes have no slot any more.
+      // In an outgrown group the routine may have overridden one for which the built-in classes have no slot any more.
+      // Then the two have parted, which the group notes.
       const bool parted = group.outgrown && !(p.state & state_beside_built_in);
       group.parted |= parted;
       if (entry.vtable.size() >= no_entry) return false;
