@@ -44,7 +44,7 @@ constexpr bool is_text(uint16_t type) { return type == type_string || type == ty
 constexpr int text_index(uint16_t type, bool array) { return (type == type_character) + 2 * array; }
 
 // How much a result tells the author of the call, when several classes were searched in vain.
-int telling(CallMatch result) {
+int how_telling(CallMatch result) {
   switch (result) {
     case CallMatch::found: return 0;
     case CallMatch::unknown: return 1;
@@ -62,7 +62,7 @@ int telling(CallMatch result) {
 }
 
 CallMatch ob_proto_error_upgrade(CallMatch current, CallMatch found) {
-  return telling(found) > telling(current) ? found : current;
+  return how_telling(found) > how_telling(current) ? found : current;
 }
 
 // An argument of the call, with what its class descends from.
@@ -206,7 +206,8 @@ class Search {
     return declared && get_parameter(*p.owner.group, *p.prototype, declared - 1).mode() == Parameter::open_list;
   }
 
-  // An argument doesn't fit. If the fault lies with one that is passed by reference, that has been noted and stays.
+  // An argument doesn't fit, or less well than in the best candidate. If one can't be passed by reference, that has
+  // been noted and stays.
   bool reject() {
     const bool told = reason_ == CallMatch::not_a_variable || reason_ == CallMatch::wrong_reference ||
                       reason_ == CallMatch::narrower_reference;

@@ -285,8 +285,9 @@ PropertySet ob_get_property_set(ObThis* s, OB_CLASS_HNDL type, PropertyOwner own
   PropertySet all;
   const ClassPlace place = ob_find_class(s, type);
   if (!place) return all;
-  std::vector<ClassPlace> line;                                           // the class, its ancestor, and so on
-  if (owner.kind != PropertyOwner::field) line = ancestors_of(s, place);  // each class numbers its own fields
+  // The class and its ancestors, but for a field only the class: each class numbers its own fields.
+  std::vector<ClassPlace> line;
+  if (owner.kind != PropertyOwner::field) line = ancestors_of(s, place);
   line.insert(line.begin(), place);
   for (auto c = line.rbegin(); c != line.rend(); ++c) {
     const PropertySet* set = ob_find_property_set(s, *c->group, c->id(), owner);
