@@ -22,48 +22,49 @@ static SqlState& state(ObThis* s) {
 
 // ---- Status fields
 
-// Sets a field if it has another value. Row after row the fields stay as they are, and looking is much cheaper than
-// setting.
-static void update(OB_OBJECT_BASE* t, uint32_t field, int32_t value) {
-  const OBDATA* old = t->getFieldRef(field);
+// Sets a field of a transaction object if it has another value. Row after row the fields stay as they are, and looking
+// is much cheaper than setting.
+static void update(OB_OBJECT_BASE* object, uint32_t field, int32_t value) {
+  const OBDATA* old = object->getFieldRef(field);
   const bool same = old && !old->is_null() && int32_t(old->u) == value;
-  if (!same) ob_set_long_field(t, field, value);
+  if (!same) ob_set_long_field(object, field, value);
 }
 
-static void update(OB_OBJECT_BASE* t, uint32_t field, std::u16string_view text) {
-  const OBDATA* old = t->getFieldRef(field);
+static void update(OB_OBJECT_BASE* object, uint32_t field, std::u16string_view text) {
+  const OBDATA* old = object->getFieldRef(field);
   const bool has_text = old && !old->is_null() && old->type == type_string;
-  if (!has_text || text_of(*old) != text) ob_set_string_field(t, field, text);
+  if (!has_text || text_of(*old) != text) ob_set_string_field(object, field, text);
 }
 
-void rtdb_set_status(OB_OBJECT_BASE* t, int32_t code, int32_t server_code, int64_t rows, std::u16string_view text) {
-  if (code < 0) state(t->session).failed = true;
-  update(t, fields::sqlcode, code);
-  update(t, fields::sqldbcode, server_code);
-  update(t, fields::sqlnrows, int32_t(std::min<int64_t>(rows, INT32_MAX)));
-  update(t, fields::sqlerrtext, text);
+void rtdb_set_status(OB_OBJECT_BASE* object, int32_t code, int32_t server_code, int64_t rows,
+                     std::u16string_view text) {
+  if (code < 0) state(object->session).failed = true;
+  update(object, fields::sqlcode, code);
+  update(object, fields::sqldbcode, server_code);
+  update(object, fields::sqlnrows, int32_t(std::min<int64_t>(rows, INT32_MAX)));
+  update(object, fields::sqlerrtext, text);
 }
 
-void rtdb_set_status(OB_OBJECT_BASE* t, int32_t code, int message) {
-  rtdb_set_status(t, code, /*server_code=*/0, /*rows=*/0, message_text(message));
+void rtdb_set_status(OB_OBJECT_BASE* object, int32_t code, int message) {
+  rtdb_set_status(object, code, /*server_code=*/0, /*rows=*/0, message_text(message));
 }
 
-int32_t rtdb_refuse(OB_OBJECT_BASE* t, int message) {
-  rtdb_set_status(t, db::Outcome::failed, message);
+int32_t rtdb_refuse(OB_OBJECT_BASE* object, int message) {
+  rtdb_set_status(object, db::Outcome::failed, message);
   return script_goes_on;
 }
 
-bool rtdb_take_status(OB_OBJECT_BASE* t, const db::Outcome& outcome, bool with_rows) {
-  const bool done = outcome.code == 0 && outcome.ok();
+bool rtdb_take_status(OB_OBJECT_BASE* object, const db::Outcome& outcome, bool with_rows) {
+  const bool done = outcome.ok();
   const int64_t rows = done && with_rows ? outcome.rows : 0;
   const std::u16string_view text = done ? std::u16string_view() : outcome.message;
-  rtdb_set_status(t, outcome.status, outcome.code, rows, text);
+  rtdb_set_status(object, outcome.status, outcome.code, rows, text);
   return done;
 }
 
-bool statement_done(OB_OBJECT_BASE* t, const db::Outcome& outcome) {
-  update(t, fields::sqlreturndata, outcome.return_text);
-  return rtdb_take_status(t, outcome);
+bool statement_done(OB_OBJECT_BASE* object, const db::Outcome& outcome) {
+  update(object, fields::sqlreturndata, outcome.return_text);
+  return rtdb_take_status(object, outcome);
 }
 
 // ---- The connected objects
@@ -117,8 +118,8 @@ void let_go(ObThis* s, Transaction* t, bool in_order) {
 }
 
 // What the object's fields say about the connection.
-db::Settings settings_of(OB_OBJECT_BASE* t) {
-  auto text = [t](uint16_t field) { return std::u16string(ob_get_string_field(t, field)); };
+db::Settings settings_of(OB_OBJECT_BASE* object) {
+  auto text = [object](uint16_t field) { return std::u16string(ob_get_string_field(object, field)); };
   db::Settings settings{.dbms = text(fields::dbms),
                         .database = text(fields::database),
                         .userid = text(fields::userid),
@@ -126,10 +127,10 @@ db::Settings settings_of(OB_OBJECT_BASE* t) {
                         .servername = text(fields::servername),
                         .lock = text(fields::lock)};
   // These can hold passwords. They go straight into their `Secret`, so that no other copy stays in memory.
-  settings.dbpass = ob_get_string_field(t, fields::dbpass);
-  settings.logpass = ob_get_string_field(t, fields::logpass);
-  settings.dbparm = ob_get_string_field(t, fields::dbparm);
-  settings.secured = t->session->restrictions;
+  settings.dbpass = ob_get_string_field(object, fields::dbpass);
+  settings.logpass = ob_get_string_field(object, fields::logpass);
+  settings.dbparm = ob_get_string_field(object, fields::dbparm);
+  settings.secured = object->session->restrictions;  // then the connection makes no files
   return settings;
 }
 
@@ -170,6 +171,7 @@ db::Connection* rtdb_lend_connection(ObThis* s, OB_OBJECT_BASE* object, std::wea
   if (!object) return nullptr;
   Transaction* t = rtdb_transaction_resolve(s, object);
   if (!t) return nullptr;
+  // Users that have gone leave the list, and this one isn't in it twice.
   std::erase_if(t->users, [&](const auto& other) { return other.expired() || other.lock() == user.lock(); });
   t->users.push_back(std::move(user));
   return t->connection.get();
@@ -232,7 +234,7 @@ bool rtdb_end_work(ObThis* s, bool keep) {
     state(s).failed |= !t.connection->outcome().ok();  // of the last statement, which a data store may have run
     const db::Outcome& outcome = keep ? t.connection->commit() : t.connection->rollback();
     const bool ended = outcome.ok();
-    if (keep && !ended) t.connection->rollback();  // else the next commit could still store it
+    if (keep && !ended) t.connection->rollback();  // else the next commit could still store this work
     if (!ended) done = false;
     if (!t.connection->begin().ok()) done = false;
   }
@@ -304,7 +306,7 @@ static void rtdb_reset_autocommit(Transaction& t, bool on) {
 void FN_TransactionFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
   if (field != fields::autocommit && field != fields::dbparm) return;
   Transaction* t = rtdb_transaction_resolve(s, object);
-  if (!t) return;
+  if (!t) return;  // the status fields say that the object isn't connected
   if (field == fields::dbparm) return t->connection->set_dbparm(ob_get_string_field(object, fields::dbparm));
   const bool on = ob_get_int_field(object, fields::autocommit);
   rtdb_reset_autocommit(*t, on);

@@ -95,10 +95,10 @@ int32_t fnString(ObThis* s, uint32_t count) {
   std::u16string_view format;
   if (count > 1) format = ot_get_stringarg(s, null_format);
   const bool is_plain_null = value.is_null() && count < 2;  // a format may have a text for null
+  const bool is_component = value.is_object() && value.object && hooks.component_text;  // its value may be a text
   if (null_format || is_plain_null) ot_set_null_return_val(s, type_string);
   else if (value.is_array()) ot_set_return_string(s, {});
-  else if (value.is_object() && value.object && hooks.component_text)
-    ot_set_return_string(s, hooks.component_text(s, value.object));
+  else if (is_component) ot_set_return_string(s, hooks.component_text(s, value.object));
   else if (format.empty() && value.is_null()) ot_set_return_string(s, u"");
   else if (format.empty()) ot_set_return_string(s, FN_FormatData(value).value_or(u""));
   else ot_set_return_string(s, text_by_format(s, value, format));

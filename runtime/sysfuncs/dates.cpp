@@ -29,7 +29,7 @@ std::optional<DateTime> date_in_blob(std::span<const uint8_t> bytes) {
   return datetime_normal(result);
 }
 
-// Any value as a date, time or both; nothing when it is none.
+// A value of any type as a date, a time or both; nothing when it is neither.
 std::optional<DateTime> to_date(const OBDATA& value, DateKind kind) {
   if (value.is_array()) return {};
   DateTime result;
@@ -105,8 +105,7 @@ int32_t fnNow(ObThis* s, uint32_t) {
   return 1;
 }
 
-// ---- Making. In place of a date that doesn't exist there is the first day of 1900, in place of such a time midnight,
-// and in place of such a datetime null.
+// ---- Making. What doesn't exist becomes the first day of 1900 (a date), midnight (a time) or null (a datetime).
 
 int32_t fnDate(ObThis* s, uint32_t count) {
   Arguments arguments(s);

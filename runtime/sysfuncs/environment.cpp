@@ -55,9 +55,9 @@ int32_t fnGetEnvironment(ObThis* s, uint32_t) {
   constexpr int16_t english = 9;
   constexpr int16_t ansicharacters = 1;
   Arguments arguments(s);
-  const OBDATA place = arguments.any();
-  if (!place.is_object() || !place.object) {
-    arguments.null &= place.is_null() && !place.is_object();  // a variable without an object gives -1, not null
+  const OBDATA environment = arguments.any();
+  if (!environment.is_object() || !environment.object) {
+    if (environment.is_object()) arguments.null = false;  // a variable without an object gives -1, not null
     return arguments.answer_done(false);
   }
   const bool desktop = !s->app_info || !(s->app_info->runFlags & built_program);  // else it counts as `enterprise`
@@ -70,15 +70,15 @@ int32_t fnGetEnvironment(ObThis* s, uint32_t) {
       {field::language, english},        {field::charset, ansicharacters}};
   // clang-format on
   for (const auto& [number, value] : values) {
-    OBDATA node = ob_get_field(place.object, number);  // of its own type: integer or enumerated
+    OBDATA node = ob_get_field(environment.object, number);  // of its own type: integer or enumerated
     node.u = uint16_t(value);
-    ob_set_field(place.object, number, node);
+    ob_set_field(environment.object, number, node);
   }
   DesktopServices* const services = desktop_in_use(s);
   const ScreenSize screen = services ? services->screen() : ScreenSize();
-  ob_set_long_field(place.object, field::screenwidth, screen.width);
-  ob_set_long_field(place.object, field::screenheight, screen.height);
-  ob_set_long_field(place.object, field::numberofcolors, 1 << 24);  // as many as 24 bits can name
+  ob_set_long_field(environment.object, field::screenwidth, screen.width);
+  ob_set_long_field(environment.object, field::screenheight, screen.height);
+  ob_set_long_field(environment.object, field::numberofcolors, 1 << 24);  // as many as 24 bits can name
   return arguments.answer_done(true);
 }
 
@@ -135,8 +135,8 @@ int32_t fnUpperBound(ObThis* s, uint32_t count) { return answer_bound(s, count, 
 
 namespace {
 
-// The enumerated type `object` has a value for each built-in class, of the same name. This finds it; nothing for the
-// few classes that have none.
+// The value of the enumerated type `object` that has the name of a built-in class; nothing for the few classes without
+// one.
 std::optional<uint16_t> FN_ObjectEnumFromClassId(ObThis* s, const OB_RUNTIME_CLASS& type) {
   const bool has_none =
       type.id == ids::type::resultset || type.id == ids::type::resultsets || type.id == ids::type::adoresultset;

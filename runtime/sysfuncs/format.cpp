@@ -54,7 +54,7 @@ std::u16string FN_FormatDateTime(std::u16string_view format, DateTime value, boo
                    [&](auto& text, auto& f) { format_datetime(text, f, possible(value), null); });
 }
 
-// Each type has its usual form. Objects and arrays have none. In a text, null reads "null".
+// Each type has its usual form. Objects and arrays have none. Null reads "null".
 std::optional<std::u16string> FN_FormatData(const OBDATA& value) {
   if (value.is_null()) return u"null";
   if (value.is_array()) return {};

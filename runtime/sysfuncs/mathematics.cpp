@@ -123,7 +123,7 @@ int32_t fnMod(ObThis* s, uint32_t) {
   const double y = arguments.number();
   if (arguments.null) return arguments.answer_null(type_double);
   if (y != 0) return arguments.answer(node_double(std::fmod(x, y)));
-  arguments.answer_null(type_double);
+  arguments.answer_null(type_double);  // besides the error
   return rt_error(s, err_divide_by_zero);
 }
 int32_t fnFact(ObThis* s, uint32_t) {

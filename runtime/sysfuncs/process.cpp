@@ -157,7 +157,7 @@ bool show_help(std::u16string_view file) {
 
 // (file, command [, topic or keyword])
 int32_t fnShowHelp(ObThis* s, uint32_t count) {
-  enum Command : uint16_t { index, topic, keyword };
+  enum Command : uint16_t { index, topic, keyword };  // of the enumeration helpcommand
   Arguments arguments(s, count);
   const std::u16string_view file = arguments.text();
   const uint16_t command = arguments.choice();
@@ -239,7 +239,7 @@ int32_t fnYield(ObThis* s, uint32_t) {
     has_worked = true;
     if (message.message == WM_QUIT) {
       rt_error(s, err_closed_in_yield);
-      queue.post_quit(0);
+      queue.post_quit(/*exit_code=*/0);
       break;
     }
     dispatch_message(message);
@@ -272,7 +272,7 @@ int32_t fnIdle(ObThis* s, uint32_t) {
   if (arguments.null || !app) return arguments.answer_done(false);
   const std::shared_ptr<MessageQueue>& queue = MessageQueue::of_thread();
   if (seconds <= 0) {
-    const bool stopped = app->idleTimerOn && queue->kill_timer(0, app->idleTimerId);
+    const bool stopped = app->idleTimerOn && queue->kill_timer(/*window=*/0, app->idleTimerId);
     app->idleTimerOn = false;
     return arguments.answer_done(stopped);
   }

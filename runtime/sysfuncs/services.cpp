@@ -91,6 +91,7 @@ class HostInformation final : public HostService {
       std::u16string_view brief;
     };
     static constexpr Names names[] = {
+        // by ComponentHost::Kind
         {u"Quarvelstone ActiveX Server", u"KXActXSvr"},   {u"Quarvelstone Tamrix Component", u"KXTamrix"},
         {u"Quarvelstone MTS Component", u"KXMTS"},        {u"Quarvelstone EJB Component", u"KXEJB"},
         {u"Quarvelstone NORMAL APP Component", u"KXAPP"}, {u"Quarvelstone NORMAL SERVER Component", u"KXSVR"}};
@@ -236,7 +237,8 @@ int32_t ob_destroy_ck(ObThis* s, uint32_t) { return release_host_service(s); }
 
 namespace {
 
-// The client for HTTP is a library of its own, which is loaded when it is first needed.
+// The client for HTTP is a library of its own, which is loaded when it is first needed. As in scripts, the name
+// "kxhttp.dll" finds the file libkxhttp.so.
 HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   const auto client = reinterpret_cast<HttpFetch>(lasting_function(u"kxhttp.dll", "kx_http_fetch"));
   if (client) return client(request, response);

@@ -68,6 +68,7 @@ namespace {
 bool is_text(RegistryType type) {
   return type == RegistryType::string || type == RegistryType::expand_string || type == RegistryType::link;
 }
+// Scripts set and get both kinds of numbers in the byte order of this machine.
 bool is_number(RegistryType type) { return type == RegistryType::number || type == RegistryType::number_big_endian; }
 
 // The texts of a list as the registry has it: one after another, each with its NUL, and an empty one at the end.

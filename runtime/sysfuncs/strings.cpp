@@ -280,7 +280,7 @@ int32_t answer_any(ObThis* s) {
 
 }  // namespace
 
-int32_t fnIsArabic(ObThis* s, uint32_t) { return answer_any(s); }  // its argument is a single character
+int32_t fnIsArabic(ObThis* s, uint32_t) { return answer_any(s); }  // of a single character
 int32_t fnAnyArabic(ObThis* s, uint32_t) { return answer_any(s); }
 int32_t fnIsAllArabic(ObThis* s, uint32_t) { return answer_all(s, is_right_to_left); }
 int32_t fnIsArabicAndNumbers(ObThis* s, uint32_t) { return answer_all(s, is_right_to_left_or_digit); }
@@ -291,8 +291,8 @@ int32_t fnIsHebrewAndNumbers(ObThis* s, uint32_t) { return answer_all(s, is_righ
 
 namespace {
 
-// A character of two units, such as an emoji, keeps them in their order: first one from 0xD800 on, then one from 0xDC00
-// on. There are 0x400 of each.
+// A character of two units, such as an emoji, keeps them in their order: first one of 0xD800 to 0xDBFF, then one of
+// 0xDC00 to 0xDFFF.
 void reverse_characters(std::span<char16_t> text) {
   std::ranges::reverse(text);
   for (size_t i = 1; i < text.size(); ++i) {

@@ -12,8 +12,7 @@ namespace {
 constexpr uint16_t actprofile = 200;
 constexpr uint16_t acttrace = 201;
 
-// Turns a kind of activity on or off, whichever `change` does. Its answer doesn't depend on the kind, so that for the
-// last of several kinds tells of all.
+// Turns a kind of activity on or off, whichever `change` does. Of several kinds, the last answer counts: all are alike.
 TraceResult change_activity(ObThis* s, uint16_t activity, TraceResult (*change)(ObThis*, uint32_t)) {
   using enum Activity;
   if (activity != actprofile && activity != acttrace) return change(s, activity);

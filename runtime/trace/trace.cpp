@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <ctime>
@@ -289,7 +290,7 @@ void TraceSpan::write(TraceCategory category) {
 
 void trace_script_begins(ObThis* s, const CallTarget& target, const OB_OBJECT_BASE* object) {
   const uint32_t type = target.type->handle();
-  const uint32_t slot = uint32_t(&target - target.type->targets.data());
+  const uint32_t slot = uint32_t(&target - target.type->targets.data());  // a class has a target for each slot
   s->trace->calls.push_back({.frame = s->engine.frame, .type = type, .slot = slot, .object = trace_identity(object)});
   ob_trace_event(s, Activity::routine, TraceCategory::entry, {type, slot, trace_identity(object)});
 }

@@ -18,7 +18,7 @@ constexpr uint32_t flag_bits[] = {ask_create,     explorer_style, other_extensio
                                   no_long_names,  no_network,     no_read_only,    no_test_file,
                                   no_validation,  ask_overwrite,  path_must_exist, ask_read_only};
 uint32_t dialog_flags(uint32_t bits) {
-  uint32_t flags = use_hook;
+  uint32_t flags = use_hook;  // always there, without an effect
   for (size_t i = 0; i < std::size(flag_bits); ++i) {
     if (bits >> i & 1) flags |= flag_bits[i];
   }

@@ -32,7 +32,7 @@ std::u16string_view extension_of(std::u16string_view name) {
   if (dot == name.npos) return {};
   return name.substr(dot + 1);
 }
-// Whether a library has no sources: that is so for programs, which have an entry of this name, and for `.kxd`.
+// Whether a library has no sources. That is so for files `.kxd` and for programs, which have an entry `ob.exe`.
 bool is_compiled(std::u16string_view path, const Library& library) {
   return same_name(extension_of(path), u"kxd") || library.find(u"ob.exe");
 }
@@ -62,8 +62,8 @@ std::u16string FN_LibraryEntryList(const LibraryEntry& entry, std::u16string_vie
   return format_text(u"%s\t%s\t%s\t%s\n", entry.name.substr(0, entry.name.find(u'.')), when(entry.time), comment, kind);
 }
 
-// The lines of all entries of a kind. That is the one with the source or, in a library without sources, the compiled
-// one; a list of everything has the sources in any case.
+// The lines of all entries of a kind: those with the source or, in a library without sources, the compiled ones. A list
+// of everything has the sources in any case.
 std::u16string FN_LibraryDirectoryList(std::u16string_view library, uint16_t type, bool kinds_too) {
   const Library file(native_path(library));
   const bool compiled = is_compiled(library, file);
@@ -98,7 +98,7 @@ int32_t answer_directory(ObThis* s, bool kinds_too) {
   const uint16_t type = arguments.choice();
   if (arguments.null) return arguments.answer_text({});
   return arguments.answer_text(
-      attempt(std::u16string(), [&] { return FN_LibraryDirectoryList(library, type, kinds_too); }));
+      attempt(/*failed=*/std::u16string(), [&] { return FN_LibraryDirectoryList(library, type, kinds_too); }));
 }
 
 // Names separated by commas, without the blanks around them. With `keep_empty`, an empty name counts if a comma
@@ -122,7 +122,7 @@ int32_t fnLibraryCreate(ObThis* s, uint32_t count) {
   std::u16string_view comment = u"";
   if (arguments.more()) comment = arguments.text();
   if (arguments.null) return arguments.answer_done(false);
-  return arguments.answer_done(attempt(false, [&] {
+  return arguments.answer_done(attempt(/*failed=*/false, [&] {
     Library::create(native_path(library), comment);
     return true;
   }));
@@ -136,7 +136,7 @@ int32_t fnLibraryDelete(ObThis* s, uint32_t count) {
   const std::u16string entry(arguments.text());
   if (arguments.more()) arguments.choice();  // the kind: there is only one that can be deleted
   if (arguments.null) return arguments.answer_done(false);
-  const bool done = attempt(false, [&] {
+  const bool done = attempt(/*failed=*/false, [&] {
     Library file(library, Library::read_write);
     if (!file.remove(entry + u".zqo") || !file.remove(entry + u".srd")) return false;
     file.commit();
@@ -160,7 +160,7 @@ int32_t fnGetKXLBinaryType(ObThis* s, uint32_t count) {
   if (count != 1) return rt_error(s, err_argument_count);
   Arguments arguments(s);
   const std::string library = native_path(arguments.text());
-  return arguments.answer(node_integer(attempt<int16_t>(-1, [&] {
+  return arguments.answer(node_integer(attempt<int16_t>(/*failed=*/-1, [&] {
     const Library readable(library);  // throws for any file that isn't a library
     return 0;
   })));
@@ -174,12 +174,12 @@ int32_t fnLibraryExport(ObThis* s, uint32_t) {
   const uint16_t type = arguments.choice();
   if (type < std::size(export_letters) - 1) entry += export_letters[type];
   if (arguments.null) return arguments.answer_text({});
-  return arguments.answer_text(attempt(std::u16string(), [&] {
+  return arguments.answer_text(attempt(/*failed=*/std::u16string(), [&] {
     const Library file(native_path(library));
     if (!file.find(entry)) return std::u16string();
     const LibraryData data = file.read(entry);
-    std::u16string text(data.bytes.size() / 2, u'\0');
-    std::memcpy(text.data(), data.bytes.data(), text.size() * 2);
+    std::u16string text(data.bytes.size() / sizeof(char16_t), u'\0');
+    std::memcpy(text.data(), data.bytes.data(), text.size() * sizeof(char16_t));
     return text;
   }));
 }

@@ -52,7 +52,7 @@ class ScriptFile {
 
   // The new position, or -1. Except in stream mode, positions count from behind the mark.
   int64_t seek(int64_t distance, uint16_t origin);
-  void skip_mark();
+  void skip_mark();  // moves from the file's beginning to behind its mark
   bool at_end() const { return position >= size(); }
   std::string peek(size_t most) const;  // what stands at the position
   // The next line without its end (CR LF, CR or LF); nothing at the end of the file. Of a longer line at least `enough`
