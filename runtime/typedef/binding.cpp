@@ -49,6 +49,7 @@ std::u16string_view module_name(const ObThis* s, std::u16string_view library) {
   return library;
 }
 
+// Whether the library's scripts are in a module. Its name tells that, unless it is the program.
 bool has_module(const ObThis* s, std::u16string_view library) {
   const std::u16string name = to_lower(library);
   if (name.ends_with(u".dll") || name.ends_with(u".so")) return true;
@@ -189,7 +190,7 @@ std::vector<NativeFunction> ob_build_runtime_class_methods(ObThis* s, const OB_R
   const BoundGroup& group = s->machine_code->groups[type.group->id];
   const std::vector<VtableSlot>& slots = type.entry->vtable;
   std::vector<NativeFunction> table;
-  const bool has_failed = group.machine_code && !group.descriptor;
+  const bool has_failed = group.machine_code && !group.descriptor;  // then the class gets no functions at all
   if (type.parent && !has_failed) table = table_of(s, *type.parent);
   table.resize(slots.size());
   if (!group.machine_code)  // its own scripts are interpreted
@@ -243,6 +244,7 @@ static void bind_groups(ObThis* s, std::vector<uint16_t>& loaded, bool with_buil
 
 void ob_bind_group_classes(ObThis* s) { bind_groups(s, state_of(s).unbound, /*with_built_in=*/false); }
 
+// What a call of the slot runs.
 BoundSlot ob_bound_slot(ObThis* s, const OB_RUNTIME_CLASS& type, uint16_t slot) {
   if (!s->machine_code) return {};
   const bool has_only_generated = s->machine_code->has_generated && !s->machine_code->has_handwritten;

@@ -90,6 +90,7 @@ Decimal* decimal_room(ObThis* s, OBDATA& place) {
   auto* behind = reinterpret_cast<Decimal*>(&place + 1);
   const bool has_own = place.dec && (place.flags & style_mask) == heap_style;
   if (has_own && (place.mark == mark_owned || place.dec == behind)) return place.dec;
+  // Otherwise the place has no decimal yet, or only a borrowed one, which stays as it is.
   if (on_value_stack(s, &place)) {
     place.mark = mark_borrowed;
     place.dec = behind;
@@ -132,6 +133,7 @@ bool fits(ObThis* s, const OBDATA& target, OB_OBJECT_BASE* object) {
   return ot_check_obinst_assign(s, object, class_handle(target.group, target.type));
 }
 
+// The end of an assignment that isn't possible: an error, and the value is freed.
 int32_t mismatch(ObThis* s, const OBDATA& target, const OBDATA& value) {
   const int32_t answer =
       rt_error(s, err_any_conversion, ot_get_class_name(s, value), ot_get_class_name(s, target.type, target.group));
@@ -146,7 +148,7 @@ void store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
   target.flags &= ~(flag_null | mode_mask);
 }
 
-// Into a place for objects or enumerated values.
+// Stores a value in a place for objects or enumerated values.
 int32_t store_class_value(ObThis* s, OBDATA& target, const OBDATA& value, bool check_class) {
   if (target.flags & flag_enumerated) {
     if (!value.is_enumerated()) return mismatch(s, target, value);
@@ -160,7 +162,7 @@ int32_t store_class_value(ObThis* s, OBDATA& target, const OBDATA& value, bool c
   return 1;
 }
 
-// For a target and a value that are no arrays. The value is not null.
+// Stores a value that isn't null. Neither it nor the target is an array.
 int32_t set_single_value(ObThis* s, OBDATA& target, OBDATA value, bool check_class) {
   if (target.is_class()) return store_class_value(s, target, value, check_class);
   if (is_numeric(target.type) && is_numeric(value.type)) {
@@ -207,7 +209,7 @@ void ot_assign_lvalue_blob(ObThis* s, OBDATA& target, OBDATA value) {
     return take_payload(s, target, value);
   }
 
-  // Cut, or filled up with zeros.
+  // The value is cut to the target's length, or filled up with zeros.
   OwnedOperand source(s, value);
   const auto bytes = bytes_of(value).first(std::min(length, bytes_of(value).size()));
   OBDATA sized = node_blob(ob_alloc_blob(s, length));

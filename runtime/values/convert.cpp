@@ -114,7 +114,7 @@ bool convert_text(ObThis* s, OBDATA& value, uint16_t type, bool array) {
     return false;
   }
   const OwnedOperand old(s, value);
-  const bool null = value.is_null();
+  const bool null = value.is_null();  // which the new value is, too
   if (array) {
     value = null ? node_array(nullptr, type_character) : ot_create_chararray_from_string(s, text_of(value));
   } else if (type == type_character) {
@@ -150,8 +150,7 @@ static int32_t array_to_structure(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_
   return 1;
 }
 
-// Arrays first, then objects, enumerated values, and at last the simple types. The answer 1 means that the value fits
-// now.
+// Arrays first, then objects, enumerated values, and at last the simple types. Who returns 1 has made the value fit.
 int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) {
   const OBDATA& value = slot.node;
   const uint16_t id = handle_class(type);

@@ -151,18 +151,18 @@ std::vector<FunctionLine> forms_of(Tokens& tokens, const FunctionLine& function)
   std::vector<FunctionLine> forms;
   std::vector<Choice> choices;
   tokens.expect("(");
-  bool optional = false;
+  bool in_brackets = false;
   while (!tokens.skip(")")) {
     if (tokens.skip("[")) {
       add_forms(function, choices, forms);
       tokens.skip(",");
-      optional = true;
+      in_brackets = true;
     }
     choices.push_back(parameter(tokens));
-    if (optional && tokens.skip("]")) optional = false;
+    if (in_brackets && tokens.skip("]")) in_brackets = false;
     else if (tokens.peek() != ")" && tokens.peek() != "[") tokens.expect(",");
   }
-  if (optional) tokens.fail("expected ']'");
+  if (in_brackets) tokens.fail("expected ']'");
   add_forms(function, choices, forms);
   return forms;
 }
