@@ -80,8 +80,7 @@ class GroupScope {
 //   return f.finish(node_borrowed(f.result()));
 class RoutineFrame : public GroupScope {
  public:
-  // `locals` are the first values of the local variables, which lie where the collector sees them and end with the
-  // frame.
+  // `locals` are the first values of local variables. These lie where the collector sees them, and end with the frame.
   RoutineFrame(ObThis*, const GroupIndex&, std::initializer_list<OBDATA> locals = {});
   ~RoutineFrame();
 
@@ -119,8 +118,7 @@ class RoutineFrame : public GroupScope {
   bool failed_ = false;
 };
 
-// ---- What p-code has instructions for. Numbers as answers are 1, or 0 when there is no such place or the run has to
-// end.
+// ---- What p-code has instructions for. An int32_t is 1, or 0 when there is no such place or the run has to end.
 
 OBDATA node_string(ObThis*, std::u16string_view text);
 

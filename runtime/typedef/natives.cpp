@@ -46,7 +46,7 @@ namespace {
 // right first, so that no caller can forget to. That costs time, but only where a file or the like takes far longer.
 const Native own_natives[] = {
 #define NATIVE(name) {#name, name},
-#define QUICK(name) {#name, name, name},
+#define QUICK(name) {#name, name, name},  // two functions of that name: the usual form and the quick one
 #define GUARDED(name, restrictions, refused_as) \
   {#name,                                       \
    [](ObThis* s, uint32_t count) { return refused_when_secured(s, refused_as, restrictions) ? 0 : name(s, count); }},
@@ -58,7 +58,7 @@ const Native own_natives[] = {
 #undef ELSEWHERE
 };
 
-// No built-in class has these: scripts declare them.
+// Natives that no built-in class has. Scripts that want one declare it as an external function.
 constexpr Native declared_by_scripts[] = {{"fnGetKXLBinaryType", fnGetKXLBinaryType},
                                           {"fnListAnsiLibraryEntries", fnListAnsiLibraryEntries},
                                           {"ob_extern_dump_group", ob_extern_dump_group},
@@ -146,6 +146,7 @@ std::atomic<NativeFunction> behind_gate[std::size(elsewhere)];
   return 0;
 }
 
+// Asks whether the session has the right, and calls the native.
 template <size_t number>
 int32_t gate(ObThis* s, uint32_t count) {
   constexpr FeatureNative wanted = elsewhere[number];

@@ -57,7 +57,7 @@ int32_t create_application(ObThis* s, uint32_t) {
   return frame.finish();
 }
 
-// Ends them again.
+// Ends the objects of these variables.
 int32_t destroy_application(ObThis* s, uint32_t) {
   RoutineFrame frame(s, indexes[application]);
   for (const std::u16string_view name : globals_of_every_application) {

@@ -76,7 +76,7 @@ bool fill_field(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, OBDATA value)
   return array && object->setField(field, array_node(array)) >= 0;
 }
 
-// The items become the fields that the class itself declares.
+// Makes the items the fields of the object. Those that it has from a built-in class aren't counted.
 bool fill_structure(ObThis* s, OB_OBJECT_BASE* object, const ScriptArray& items) {
   const KeptValue kept(s, object);  // scripts may run, and perhaps nothing else holds it
   const uint32_t first = object->getFirstUserField();

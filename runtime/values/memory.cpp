@@ -47,8 +47,7 @@ int32_t ot_mem_dbg_nextGeneration(ObThis* s, uint32_t) {
   return 1;
 }
 
-// Writes what has been added since that generation began. A number that no generation has means the session's
-// beginning.
+// Writes what has been added since that generation began, or if there is none of that number, since the session began.
 int32_t ot_mem_dbg_dumpLeaks(ObThis* s, uint32_t) {
   bool null;
   const auto number = size_t(ot_get_longarg(s, null));

@@ -71,11 +71,11 @@ size_t find_from(View<C> text, View<C> sought, size_t at) {
       }
     return text.npos;
   };
-  const size_t end = text.size() - last - step;  // the last places are looked at together, some of them again
-  for (; at < end; at += step) {
+  const size_t last_look = text.size() - last - step;  // it sees some places again, as it ends with the text
+  for (; at < last_look; at += step) {
     if (const size_t found = look(at); found != text.npos) return found;
   }
-  return look(end);
+  return look(last_look);
 }
 
 // As the built-in function `pos` answers: from 1, or 0 when there is none.

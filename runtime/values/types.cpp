@@ -122,8 +122,7 @@ bool ot_is_same_type(ObThis* s, const DeclaredType& a, const DeclaredType& b) {
   return ot_class_compare(s, class_handle(a.group, a.type), class_handle(b.group, b.type));
 }
 
-// Each case has the types with which `a` stays as it is, or becomes a long or ulong. With all others, the result is
-// `b`.
+// Each case has the types beside which `a` decides: it stays as it is, or becomes a long or ulong. Else `b` decides.
 uint16_t ot_math_type_convert(uint16_t a, uint16_t b) {
   if (!ot_type_attr(a)) return b;  // such as any
   if (!ot_type_attr(b)) return a;

@@ -218,7 +218,8 @@ class ClassPage {
 #undef ARG
     };
     const std::string list = arguments.at(f.system_event);
-    return "event long " + f.name + "(" + (list.empty() ? "" : list.substr(2)) + ") " + f.system_event;
+    const std::string parameters = list.empty() ? "" : list.substr(2);  // without the first comma and blank
+    return "event long " + f.name + "(" + parameters + ") " + f.system_event;
   }
 
   const Declarations& d_;
