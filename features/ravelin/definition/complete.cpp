@@ -1,4 +1,5 @@
-// From blocks to a definition: names, columns and arguments are collected and checked, and expressions compiled.
+// A definition is read as blocks, such as "COLUMN(name=city)". Here it is completed: names, columns and arguments are
+// collected and checked, and expressions compiled.
 #include <algorithm>
 
 #include "features/ravelin/expression/expression.h"
@@ -9,11 +10,10 @@ namespace kx::ravelin {
 class Completion {
  public:
   Completion(ObThis* s, Definition& definition)
-      : d_(definition), scope_{s,
-                               definition,
-                               {},
-                               [this](int index, size_t at) { compile_formula(index, at); },
-                               &d_.functions_} {}
+      : d_(definition), scope_{.session = s,
+                               .definition = definition,
+                               .need_formula = [this](int index, size_t at) { compile_formula(index, at); },
+                               .functions = &d_.functions_} {}
   void run();
 
  private:
@@ -29,7 +29,7 @@ class Completion {
   void check(const Block&);
 
   Definition& d_;
-  const Scope scope_;
+  const Scope scope_;               // what names mean in the expressions
   std::vector<int> open_formulas_;  // each is compiled because the one before needs it
 };
 
@@ -108,6 +108,7 @@ void Completion::run() {
   for (int index = d_.column_count_; index < int(d_.fields_.size()); ++index) compile_formula(index, nowhere);
   for (Field& field : d_.fields_) finish_field(field);
   compile_settings(d_.root_);
+  // These were compiled with the other settings.
   for (Field& field : d_.fields_) field.initial_formula = field.block->formula(u"initial_value");
 }
 
@@ -135,6 +136,7 @@ void Completion::add_column(const Block& block) {
   field.nullable = block.on(u"nulls_allowed");
   field.automatic = block.on(u"automatic");
   field.written = block.on(u"write");
+  // In an expression, these words mean something else than the column.
   field.is_word = word_number(u"if not true false", field.name).has_value();
   if (field.key && field.type == type_blob) mistake(place_of(block, u"key"), u"a blob can't be a key");
   field.initial = typed_value(block, u"initial_value", field);
@@ -186,7 +188,7 @@ void Completion::compile_formula(int index, size_t at) {
   Field& field = d_.fields_[size_t(index)];
   if (field.formula) return;
   if (std::ranges::count(open_formulas_, index)) mistake(at, u"the formula '%s' needs itself", field.name);
-  constexpr size_t most_waiting = 30;
+  constexpr size_t most_waiting = 30;  // each is a call of this function that hasn't returned
   if (open_formulas_.size() > most_waiting) mistake(at, u"too many formulas wait for later ones");
   auto* value = const_cast<Setting*>(field.block->find(u"value"));  // the definition is still in the making
   if (!value) mistake(field.block->at, u"a formula needs a value");
@@ -194,7 +196,8 @@ void Completion::compile_formula(int index, size_t at) {
   compile(*field.block, *value);
   open_formulas_.pop_back();
   field.formula = value->expression.get();
-  field.type = field.formula->type == type_boolean ? uint16_t(type_long) : field.formula->type;
+  field.type = field.formula->type;
+  if (field.type == type_boolean) field.type = type_long;  // no field is a truth value; it becomes 1 or 0
 }
 
 // The format and the mask of a field.
@@ -236,6 +239,7 @@ void Completion::compile(const Block& block, Setting& setting) {
   // Sums and pages exist only once the rows are sorted and filtered.
   const bool needs_rows = uses & (Expression::uses_sums | Expression::uses_pages);
   if (decides_on_rows && needs_rows) mistake(setting.at, u"sums and pages can't stand in a filter or sort");
+  // Of a graph or cross table: what it shows.
   if (attribute.path == u"values.from") require(*setting.expression, type_double, setting.at);
   if (setting.computed) check_formula_type(block, setting);
 }
@@ -248,7 +252,7 @@ void Completion::check_formula_type(const Block& block, const Setting& setting) 
   uint16_t wanted = attribute.is_numeric() ? type_double : type_string;
   if (attribute.form == Attribute::yes_no && !is_numeric(formula.type)) wanted = type_boolean;
   if (attribute.form == Attribute::word && formula.type == type_string) wanted = type_string;
-  if (attribute.path == u"initial_value") {
+  if (attribute.path == u"initial_value") {  // has to suit the items of its column
     wanted = d_.field(d_.field_number(block) - 1).type;
     if (is_numeric(wanted)) wanted = formula.type == type_boolean ? type_boolean : type_double;
     else if (is_moment(wanted) && is_moment(formula.type)) wanted = formula.type;
