@@ -24,7 +24,7 @@ Value to_be_written(const Value& value, uint16_t type) {
 bool keeps(const db::Column& column, const Field& field, const Value& value) {
   if (is_null(value) || field.type == type_blob) return true;
   const bool whole = db::group_of(column.type) == db::Group::whole;  // of whatever size: the server has taken it
-  std::u16string there;
+  std::u16string there;  // the text that the column would hold, and the one that the item would get back
   std::u16string back;
   Value stored = value;
   if (!db::convert(stored, whole ? db::Type::int64 : column.type, there)) return false;
@@ -33,7 +33,8 @@ bool keeps(const db::Column& column, const Field& field, const Value& value) {
   auto* const floating = std::get_if<double>(&stored);
   if (floating && column.type == db::Type::real32) *floating = float(*floating);
   auto* const decimal = std::get_if<Decimal>(&stored);
-  if (decimal && (column.length || column.scale)) dec_truncate(*decimal, *decimal, column.scale);
+  const bool has_limit = column.length || column.scale;  // else it takes any number of digits
+  if (decimal && has_limit) dec_truncate(*decimal, *decimal, column.scale);
   auto* const moment = std::get_if<DateTime>(&stored);
   if (moment && moment->has_time()) {
     // Of the six places of a second the column keeps `scale`.
@@ -44,8 +45,9 @@ bool keeps(const db::Column& column, const Field& field, const Value& value) {
   return fit(stored, field, back) && same(stored, value);
 }
 
-// An item that has got its value from the database, such as a new key, while the script's transaction was open. If the
-// script rolls that back, the item gets its old value back.
+// An item that has got its value from the database, such as a new key, in a transaction of the script's. If the script
+// rolls that back, the item gets its old value back. That is only done for updates that leave the rows as changed,
+// since their rows will be written again.
 struct FilledItem {
   RowSlot slot;
   int column;
@@ -343,6 +345,7 @@ void Update::finish(bool reset) {
 
   // All rows become unchanged, but for what scripts have set since their statements were made.
   std::erase_if(edits_, [&](const Rows::Edit& edit) { return !is_changed(rows_->status(edit.slot)); });
+  // Rows that were inserted are no longer new, even if a script has changed them again.
   for (const Step& step : steps_) {
     if (step.kind == StatementKind::insert) rows_->set_status(rows_->slot(step.buffer, step.row), Status::unchanged);
   }
@@ -373,8 +376,8 @@ void Update::write_insert(RowSlot slot, std::span<const int> given) {
   text_ += u')';
 }
 
-// Inserts a new row, and reads back what the database makes of it: at once if the INSERT can return the row, else
-// later.
+// Inserts a new row. What the database makes of it is read back: at once if the INSERT has to return something anyway,
+// else later.
 bool Update::insert(RowSlot slot) {
   std::vector<int> given;     // columns that the statement has values for
   std::vector<int> read;      // those that the INSERT must return, such as a new key

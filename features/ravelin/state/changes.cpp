@@ -27,7 +27,7 @@ bool has_given_key(std::span<const Field> columns, GetValue&& value_of) {
   return false;
 }
 
-// ---- Sending
+// ---- Sending. `out.number(edit, 8)` writes a number with 8 bytes, and `in.number(8)` reads it.
 
 // One row of which others are told.
 struct Telling {
@@ -200,11 +200,13 @@ std::u16string Merge::key_of(Original&& original) const {
     const Value value = original(index);
     if (has_key && is_null(value)) return {};
     const std::u16string text = equality_text(value, columns_[index].type);
+    // The lengths tell where each text ends, or "a" and "bc" would give the same key as "ab" and "c".
     key += is_null(value) ? u"-" : format_text(u"%d:%s", text.size(), text);
   }
   return key;
 }
 
+// Prepares finding our rows by their ids and, if they are stored, by their keys.
 void Merge::index_rows() {
   for (const Buffer buffer : {Buffer::primary, Buffer::filtered}) {
     for (int32_t row = 1; row <= rows_.count(buffer); ++row) {
@@ -241,7 +243,8 @@ void Merge::find_target(Sent& sent) {
     }
     return;
   }
-  // We had the row, and it has gone. It comes back only if the sender had deleted it.
+  // We had the row, and it has gone. It comes back only if the sender had deleted it, which is noted as if a column
+  // `deletion` had been set.
   const auto by = exchange_.authors.find({id, Exchange::deletion});
   const bool sender_deleted_it = by != exchange_.authors.end() && by->second == sender_;
   sent.was_here = !sender_deleted_it;
