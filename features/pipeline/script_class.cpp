@@ -211,7 +211,7 @@ constexpr auto something_missing = Result(-1);  // scripts get the code of an un
 
 }  // namespace
 
-// Answers the number for the field `anchor`.
+// Makes the record of a new object, and answers its number for the field `anchor`.
 int32_t fnpipeCreate(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
   if (!object) {

@@ -67,13 +67,13 @@ void ScriptJob::end_line() {
 // The paragraph's first line begins at the cursor, the others at `left`. The cursor stays at the paragraph's end.
 void ScriptJob::write_paragraph(Text text, int32_t left) {
   const draw::Size page = room();
-  // A line is full when a character as wide as the font is high has no room.
+  // A line is full when there is no room for one more character, which may be as wide as the font is high.
   const bool is_line_full = cursor_.x > left && cursor_.x + font().height > page.width;
   if (is_line_full && !text.empty()) {
     end_line();
     cursor_.x = left;
   }
-  const int32_t width = std::max(page.width - left, int32_t(font().height));
+  const int32_t width = std::max(page.width - left, int32_t(font().height));  // at least one character
   const draw::TextLayout layout(text, font(),
                                 {.wrap_width = width, .for_paper = true, .first_indent = cursor_.x - left});
   for (size_t i = 0; i < layout.lines().size(); ++i) {

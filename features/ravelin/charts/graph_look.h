@@ -98,8 +98,9 @@ struct AxisLook {
   Ticks minor_ticks = no_ticks;
 };
 
+// The look of a whole graph.
 struct GraphLook {
-  enum Legend { no_legend, left, right, top, bottom };
+  enum Legend { no_legend, left, right, top, bottom };  // where it stands
   static constexpr double usual_gap = .705;  // for `gap`; no whole percentage, so none that a script has chosen
 
   // `font` and `ink` hold where the properties choose none; texts with `autosize` follow the size.

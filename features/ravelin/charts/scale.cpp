@@ -113,7 +113,7 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
     double room = std::abs(most_) / 10;
     if (type_ == type_time) room = 1 / 24.;  // an hour
     else if (is_moment(type_) || at_zero) room = 1;
-    if (!at_zero) least_ -= room;
+    if (!at_zero) least_ -= room;  // a lone 0 stands at the axis' end
     most_ += room;
   }
   if (type_ == type_time) least_ = std::max(least_, 0.);
@@ -123,7 +123,7 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
   const bool rounded = !given && look.round_to > 0 && !base_;
   if (rounded) round_bounds(look);
   const bool free = !given && !rounded;
-  const int parts = look.major_divisions;
+  const int parts = look.major_divisions;  // 0 unless the script has chosen a number
   if (base_) mark_powers(steps, !given);
   else if (is_moment(type_)) mark_moments(steps, free);
   else mark_numbers(parts ? parts : steps, free);
@@ -263,7 +263,7 @@ void Scale::mark_moments(int steps, bool widen) {
 
 // Labels have as many decimals as the marks need, the same number for all. Vast and tiny numbers have an exponent.
 void Scale::choose_number_format() {
-  double smallest = least_;
+  double smallest = least_;  // what the labels have to show at least: the first mark, or the step between marks
   if (!base_) smallest = marks_[1] - marks_[0];
   const double largest = std::max(std::abs(least_), std::abs(most_));
   if (largest >= 1e15 || smallest < 1e-7) {

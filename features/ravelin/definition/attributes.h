@@ -12,34 +12,34 @@
 namespace kx::ravelin {
 
 enum class Kind : uint8_t {
-  ravelin,
-  source,
+  ravelin,  // the definition as a whole
+  source,   // the table that is written, and the columns
   column,
-  choice,
-  retrieve,
+  choice,    // a value that a column can have, with its label
+  retrieve,  // the statement that reads the rows, and its arguments
   argument,
-  header,
-  detail,
+  header,  // from here to the totals: bands, the strips of the layout
+  detail,  // is repeated for each row
   footer,
   totals,
-  group,
-  label,
+  group,  // of rows that have something in common; it has bands of its own
+  label,  // from here to the cross table: elements, which lie in bands
   formula,
   picture,
   line,
   button,
   graph,
   crosstab,
-  page,
-  document
+  page,     // the paper
+  document  // a text into which the values of rows are put
 };
 constexpr bool is_band(Kind kind) { return kind >= Kind::header && kind <= Kind::totals; }
 constexpr bool is_element(Kind kind) { return kind >= Kind::label && kind <= Kind::crosstab; }
 Text word_of(Kind);  // "COLUMN"
 std::optional<Kind> kind_of(Text word);
 
-// Attributes that take one of some words, as numbers. Those that scripts know too have the numbers of their
-// enumerations: alignment, border, graphtype and the like.
+// The words that some attributes take, as numbers. Others, such as alignment, border and graphtype, have the numbers of
+// the enumerations that scripts know.
 enum class Processing { grid = 1, form, document };  // how the rows are laid out
 enum class Units { pixels, mm, mils };               // 96 or 1,000 to the inch
 enum class Guard { changed, all, key };              // which columns an update compares before it writes a row

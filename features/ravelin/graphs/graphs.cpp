@@ -10,6 +10,7 @@ namespace kx::ravelin {
 
 // What a store remembers of one element that is a graph.
 struct ElementGraph {
+  // What scripts have chosen for its series and points. It outlasts the models, which are made anew.
   std::shared_ptr<Styles> styles = std::make_shared<Styles>();
   DefinitionPtr definition;                                // that has the element
   uint64_t version = 0;                                    // of the store's data, from which the models were built
@@ -36,7 +37,7 @@ struct Controls : FeatureState {
 GraphModel::Settings settings_of(const Block& element) {
   GraphModel::Settings settings{.series_order = order_of(int(element.number(u"seriessort"))),
                                 .category_order = order_of(int(element.number(u"categorysort")))};
-  if (element.kind != Kind::graph) return settings;
+  if (element.kind != Kind::graph) return settings;  // a cross table, which has no further ones
   settings.type = graph_type(int(element.number(u"graphtype")));
   settings.series_type = element.choice<AxisType>(u"series.datatype");
   settings.category_type = element.choice<AxisType>(u"category.datatype");
@@ -95,7 +96,7 @@ class Builder {
     const bool own_point = model_.is_lists() && !(values_.uses & Expression::uses_sums);
     Datum key{Text()};  // without an expression for categories, all rows share one
     if (category_) key = evaluate(*category_, row);
-    else if (model_.is_lists()) key = Datum(double(row));
+    else if (model_.is_lists()) key = Datum(double(row));  // or, in a scatter graph, lie one beside the other
     if (own_point) return crossings_.push_back({*series, std::move(key), {row}});
     if (crossing_places_.size() <= *series) crossing_places_.resize(*series + 1);
     const auto [known, fresh] = crossing_places_[*series].try_emplace(key.name(), crossings_.size());

@@ -52,8 +52,9 @@ class Retrieval final : Operation {
   void add_row(std::span<const Value>);
   void undo() override;
 
-  const std::shared_ptr<db::StatementPtr> result_ = link_->new_result();  // becomes null if the connection ends
-  bool emptied_ = false;                                                  // the store's old rows are gone
+  const std::shared_ptr<db::StatementPtr> result_ =
+      link_->new_result();  // `*result_` becomes null if the connection ends
+  bool emptied_ = false;    // the store's old rows are gone
 };
 
 // Writes the statement into `text_` and its arguments into `values_`. Each name, such as `:year`, becomes a marker `?`,

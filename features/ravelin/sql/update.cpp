@@ -46,8 +46,8 @@ bool keeps(const db::Column& column, const Field& field, const Value& value) {
 }
 
 // An item that has got its value from the database, such as a new key, in a transaction of the script's. If the script
-// rolls that back, the item gets its old value back. That is only done for updates that leave the rows as changed,
-// since their rows will be written again.
+// rolls that back, the item gets its old value back. Only updates that leave the rows as changed note such items: these
+// rows can be written again.
 struct FilledItem {
   RowSlot slot;
   int column;
