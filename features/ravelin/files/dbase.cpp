@@ -48,9 +48,9 @@ constexpr char file_end = '\x1A';
 
 struct DbaseField {
   std::string name;
-  char kind = 'C';  // C text, N number, D date, L truth value, M memo
-  size_t width = 1;
-  size_t places = 0;
+  char kind = 'C';    // C text, N number, D date, L truth value, M memo
+  size_t width = 1;   // in bytes
+  size_t places = 0;  // so many of them stand behind the point
 };
 
 // Numbers begin with their lowest byte. `count` is how many bytes they have.
@@ -80,7 +80,7 @@ constexpr CodePage code_pages[] = {
     {0x7C, 874, "TIS-620"},       {0x7C, 874, "windows-874"},   {0x7D, 1255, "windows-1255"},
     {0x7E, 1256, "windows-1256"}, {0xC8, 1250, "windows-1250"}, {0xC9, 1251, "windows-1251"},
     {0xCA, 1254, "windows-1254"}, {0xCB, 1253, "windows-1253"}, {0xCC, 1257, "windows-1257"},
-    // Those of single countries and languages
+    // Those of single countries and languages, which are only read
     {0x08, 865, {}}, {0x09, 437, {}}, {0x0A, 850, {}}, {0x0B, 437, {}}, {0x0D, 437, {}}, {0x0E, 850, {}},
     {0x0F, 437, {}}, {0x10, 850, {}}, {0x11, 437, {}}, {0x12, 850, {}}, {0x13, 932, {}}, {0x14, 850, {}},
     {0x15, 437, {}}, {0x16, 850, {}}, {0x17, 865, {}}, {0x18, 437, {}}, {0x19, 437, {}}, {0x1A, 850, {}},
@@ -114,7 +114,7 @@ std::string unique_name(Text wanted, std::span<const DbaseField> earlier) {
   return name;
 }
 
-// Writes a table. It is gone through twice: widths must be known before the first record.
+// Writes a table. All values are looked at twice, since the fields' widths must be known before the first record.
 class Writer {
  public:
   Writer(Table& table, bool version_2, Encoding encoding)
