@@ -93,6 +93,7 @@ bool goes_with(char16_t parameter, uint16_t type) {
   }
 }
 
+// Whether a function with these parameters can be called with these arguments.
 bool takes(Text parameters, std::span<const Expression> arguments) {
   return std::ranges::equal(parameters, arguments, goes_with, {}, &Expression::type);
 }
@@ -218,6 +219,7 @@ Value take_result(const OBDATA& node, uint16_t type, std::u16string& text) {
 // Calls a native while another one runs, most likely one of a store. That gets its own arguments and result back
 // afterwards.
 Value call_native(ObThis* s, const Expression& call, std::span<OBDATA> nodes, std::u16string& text) {
+  // What belongs to the other native, to be put back at the end.
   struct Outer {
     ObThis* s;
     std::span<OBDATA> nodes;
@@ -300,7 +302,7 @@ Expression make_call(const Scope& scope, Text name, std::vector<Expression> argu
 }
 
 Value call_function(ObThis* s, const Expression& call, std::span<const Value> arguments, std::u16string& text) {
-  if (s->engine.pending_exception || s->engine.halt_flag()) return {};
+  if (s->engine.pending_exception || s->engine.halt_flag()) return {};  // the scripts that need the result are ending
   if (call.op != Op::built_in) return call_global(s, call, arguments, text);
   const BuiltIn& function = built_ins[call.index];
   for (size_t i = 0; i < arguments.size(); ++i)
