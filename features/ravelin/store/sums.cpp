@@ -36,7 +36,7 @@ void Total::add(const Total& other) {
   if (other.count_) take(chooses() ? Value(other.best_) : other.sum_, other.count_);
 }
 
-// A sum that has overflowed stays null.
+// Without any values, a sum is 0 and the others but the count are null. A sum that has overflowed stays null.
 Value Total::result() const {
   if (op_ == Op::count) return count_;
   if (chooses()) return best_;
@@ -52,7 +52,7 @@ Value share_of(Calculator& calculator, const Expression& e, int32_t row) {
   if (e.operands.empty()) return int64_t(1);
   const Expression& share = e.operands[0];
   const Place place = calculator.place(row);
-  if (share.op == Op::column) return calculator.rows().get(place.slot, share.index);
+  if (share.op == Op::column) return calculator.rows().get(place.slot, share.index);  // the usual case, quicker so
   return calculator(share, place);
 }
 
@@ -88,9 +88,9 @@ static bool is_of_row(const Definition& definition, const Expression& e) {
   return std::ranges::all_of(e.operands, [&](const Expression& operand) { return is_of_row(definition, operand); });
 }
 
-// Whether the sums can be kept after a change. For that they are also known for each stretch of rows: when an item has
-// changed, only the total of its stretch has to be made anew.
-bool Sums::outlives(const Change& change) {
+// Takes note of a change. If an item has changed and the totals of stretches are known, only that of the item's stretch
+// has to be made anew. False after any other change: then all of these sums are worthless.
+bool Sums::follow(const Change& change) {
   if (change.kind != Change::item || !change.row || stretches.empty()) return false;
   const size_t changed = size_t((change.row - 1) / stretch);
   if (!std::ranges::count(outdated, changed)) outdated.push_back(changed);
@@ -100,7 +100,7 @@ bool Sums::outlives(const Change& change) {
 // The total of the rows from `first` to `last`. `running`, if given, gets for each row the total up to that row.
 Total Calculator::total_of_rows(const Expression& e, int32_t first, int32_t last, Column* running) {
   Total total(e);
-  Calculator inner(store_);
+  Calculator inner(store_);  // this one is in the middle of an expression, whose texts it has to keep
   const int32_t rows = rows_->count(Buffer::primary);
   for (int32_t row = first; row <= last; ++row) {
     // Memory is slow, so the row that comes eight steps later is asked for now.
@@ -125,8 +125,7 @@ void Calculator::renew_stretches(const Expression& e, Sums& sums) {
   sums.values.tidy();
 }
 
-// The sums of all groups, or of all rows if they are running, as they are known or made anew. Null when they can't be
-// had.
+// All results of the sum `e`, as they are known or made anew. Null when they can't be had.
 std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   const auto known = store_.sums_.find(e.serial);
   const bool is_known = known != store_.sums_.end();
@@ -146,8 +145,9 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   const int32_t rows = rows_->count(Buffer::primary);
   const bool is_running = e.op == Op::running;
   sums->values.reserve(RowSlot(is_running ? size_t(rows) : starts.size()));
+  const bool is_of_all_rows = e.index == 0;
   const bool is_plain = e.operands.empty() || is_of_row(*definition_, e.operands[0]);
-  if (e.index == 0 && adds_exactly(e) && is_plain) {
+  if (is_of_all_rows && adds_exactly(e) && is_plain) {
     sums->stretches.assign(size_t((rows - 1) / Sums::stretch + 1), Total(e));
     for (size_t index = 0; index < sums->stretches.size(); ++index) sums->outdated.push_back(index);
     renew_stretches(e, *sums);
@@ -163,7 +163,8 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   // The sums are remembered, unless something has changed meanwhile so that they are wrong already. Those of
   // expressions that are used only once would pile up, so from time to time all are forgotten.
   if (store_.sums_.size() > 1000) store_.sums_.clear();
-  if (e.index == per_page && store_.pages() && store_.pages()->is_counting()) return sums;
+  const bool is_per_page = e.index == per_page;
+  if (is_per_page && store_.pages() && store_.pages()->is_counting()) return sums;  // pages may still begin elsewhere
   if (version == store_.data_version() && !store_.stopped()) {
     store_.sums_.emplace(e.serial, sums);
     store_.columns_of_sums_.add(sums->columns);
@@ -173,7 +174,7 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
 
 // The value of a sum at the row in hand: that of its group or page, or what has run up so far.
 Value Calculator::sum(const Expression& e) {
-  Total total(e);
+  Total total(e);  // still that of no rows
   if (subset && e.index == 0 && store_.definition_ == definition_) {
     Calculator inner(store_);
     for (const int32_t row : *subset) total.add(share_of(inner, e, row));
@@ -198,7 +199,7 @@ Value Calculator::sum(const Expression& e) {
     total.add(share_of(inner, e, at_.row));
     return keep_value(total.result());
   }
-  const bool has_sum = is_running || size_t(index) < starts.size();
+  const bool has_sum = is_running || size_t(index) < starts.size();  // else the page has no rows
   return keep_value(has_sum ? sums->values.get(RowSlot(index)) : total.result());
 }
 
