@@ -70,13 +70,14 @@ class Calculator {
   double number(const Block&, Text path, Place);
   std::u16string text(const Block&, Text path, Place);
 
-  // What whoever calculates can set before:
+  // ---- What can be set before calculating
+
   bool originals = false;  // columns have the values from before they were changed
-  std::optional<std::pair<int, Value>>
-      candidate;                     // a new value that is being checked, as if its column (from 0) had it
+  // A new value that is being checked: its column, from 0, has it already.
+  std::optional<std::pair<int, Value>> candidate;
   std::span<const Value> variables;  // the values of Scope::variables, in the same order
-  std::optional<std::span<const int32_t>>
-      subset;                // the rows that a graph shows in one value: sums of all rows are theirs
+  // The rows that a graph shows in one value. Sums of all rows are then sums of these.
+  std::optional<std::span<const int32_t>> subset;
   int32_t page = 0;          // what @page is; 0: the page of the row
   int32_t page_of_sums = 0;  // the page whose sums are wanted, since sheets side by side share them; 0: that of the row
   bool begun_before = false;  // in a page's header: the row has begun on an earlier page (see sum())
