@@ -56,13 +56,14 @@ class Calculator {
 
   // A text that these two answer lives until the next call.
   Value operator()(const Expression&, Place);
-  Value field(int index, Place);  // a column or formula, from 0
-  std::u16string shown(int index, Place);
+  Value field(int index, Place);           // a column or formula, from 0
+  std::u16string shown(int index, Place);  // the text that people see
 
-  // What people type there (platform/format/typed.h), as plain text; nothing when it can't be told what they mean.
+  // What somebody has typed into a column (platform/format/typed.h), as plain text; nothing when it can't be told what
+  // is meant.
   std::optional<std::u16string> read(int index, Place, Text typed);
   std::u16string text_to_edit(int index, Place, const Value&);  // the value as they find it in an edit
-  std::u16string example(int index, Place);                     // of what would be taken; "" where anything is
+  std::u16string example(int index, Place);                     // a text that `read` takes; "" where it takes any
   void prefetch(const Expression&, RowSlot) const;              // for a row that comes soon
 
   // The attribute `path` of a block, for one row: by its formula, or as the definition has it when there is no formula

@@ -7,8 +7,9 @@
 namespace kx::ravelin {
 namespace {
 
-// What rows are grouped by, from the outermost group down to that level.
 constexpr size_t all_levels = SIZE_MAX;
+
+// What rows are grouped by, from the outermost group, whose level is 1, down to the level `levels`.
 std::vector<const Expression*> group_keys(const Definition& definition, size_t levels) {
   std::vector<const Expression*> keys;
   for (const Block* group : std::span(definition.groups()).first(std::min(levels, definition.groups().size()))) {
@@ -79,9 +80,9 @@ std::vector<RowSlot> merge_by_id(const Rows& rows, std::span<const RowSlot> stay
   return all;
 }
 
-// Takes the mark from all rows for which a condition such as `amount > 100` isn't true. Most filters consist of these:
-// a column of numbers compared with a constant, which needs no walk through the expression for each row. False when the
-// condition is of another form.
+// `passes` has a mark, by slot, for each row that passes the filter so far. This takes the mark from all rows for which
+// a condition such as `amount > 100` isn't true. Most filters consist of these: a column of numbers compared with a
+// constant, which needs no walk through the expression for each row. False when the condition is of another form.
 template <class Number>
 bool strike_by_number(const Rows& rows, const Expression& e, std::span<uint8_t> passes) {
   const bool compares = e.op >= Op::equal && e.op <= Op::at_least;
@@ -103,7 +104,7 @@ bool strike_by_number(const Rows& rows, const Expression& e, std::span<uint8_t> 
   return true;
 }
 
-// Takes the mark from those of the rows for which the condition isn't true, one side of an `and` after the other.
+// Takes the mark from those of the rows for which any condition isn't true, one side of an `and` after the other.
 void strike(Calculator& calculator, const Expression& e, std::span<const RowSlot> slots, size_t numbered,
             std::span<uint8_t> passes) {
   const Rows& rows = calculator.rows();
@@ -117,8 +118,8 @@ void strike(Calculator& calculator, const Expression& e, std::span<const RowSlot
   each_place(rows, slots, numbered, e.uses, [&](Place place) { passes[place.slot] &= is_true(calculator(e, place)); });
 }
 
-// Moves the rows with this mark to the end of `to`. Each row is written into both lists, and only one of them counts
-// it: with an `if` in its place, the processor would guess wrong half of the time.
+// Moves the rows whose mark is `mark` to the end of `to`. Each row is written into both lists, and only one of them
+// keeps it: with an `if` in place of that, the processor would guess wrong half of the time.
 void move_marked(std::vector<RowSlot>& from, std::vector<RowSlot>& to, std::span<const uint8_t> marks, bool mark) {
   size_t kept = 0;
   size_t moved = to.size();
@@ -144,8 +145,8 @@ std::vector<RowSlot> sift(Calculator& calculator, std::vector<RowSlot>& primary,
   all.insert(all.end(), filtered.begin(), filtered.end());
   std::vector<uint8_t> passes(calculator.rows().slots(), true);
   strike(calculator, *filter, all, primary.size(), passes);
-  move_marked(filtered, returning, passes, true);
-  move_marked(primary, filtered, passes, false);
+  move_marked(filtered, returning, passes, /*mark=*/true);
+  move_marked(primary, filtered, passes, /*mark=*/false);
   return returning;
 }
 

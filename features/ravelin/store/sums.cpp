@@ -1,5 +1,6 @@
-// Totals of many rows: sums, averages, counts, the lowest and highest value. Each is computed for all groups of rows at
-// once, and remembered until something changes.
+// Totals of many rows: sums, averages, counts, the lowest and highest value; all of these are called sums here. Each is
+// computed for all groups of rows at once, and remembered until something changes. In its expression, `index` says
+// which groups: their level, 0 for one group of all rows, or per_page.
 #include <algorithm>
 
 #include "features/ravelin/store/calculator.h"
@@ -28,7 +29,7 @@ void Total::take(const Value& value, int64_t count) {
 }
 
 void Total::add(const Value& value) {
-  if (!is_null(value)) take(value, 1);
+  if (!is_null(value)) take(value, /*count=*/1);
 }
 
 // As if each value of the other total had been added.
@@ -130,7 +131,7 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   const auto known = store_.sums_.find(e.serial);
   const bool is_known = known != store_.sums_.end();
   if (is_known && known->second->outdated.empty()) return known->second;
-  // A global function has changed the store under this calculator's hands.
+  // If a global function has changed the store under this calculator's hands, there is nothing to add up any more.
   if (&store_.rows() != &*rows_ || store_.definition_ != definition_) return nullptr;
   if (is_known) {
     renew_stretches(e, *known->second);
@@ -139,7 +140,7 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   const uint64_t version = store_.data_version();
   const auto first_rows = e.index == per_page ? page_starts() : store_.group_starts(e.index);
   if (!first_rows) return nullptr;
-  auto sums = std::make_shared<Sums>(Sums{first_rows, Column(e.type), {}});
+  auto sums = std::make_shared<Sums>(Sums{.starts = first_rows, .values = Column(e.type), .columns = {}});
   sums->columns.add(*definition_, e);
   const std::vector<int32_t>& starts = *first_rows;
   const int32_t rows = rows_->count(Buffer::primary);

@@ -145,7 +145,7 @@ void Viewer::work_item(const Found& found, const Mouse& mouse, bool was_current)
   const DefinitionPtr definition = store->hold_definition();
   const Field& field = definition->field(store->current_column() - 1);
   const Editor editor = current_editor();
-  if (editor == Editor::check)
+  if (editor == Editor::check)  // it takes the other of its two values
     return choose(check_value(field, !is_checked(field, store->item(found.row, found.column()))));
   if (found.caption) return;
   if (editor == Editor::radio && found.option >= 0 && size_t(found.option) < field.choices.size())
@@ -161,7 +161,7 @@ void Viewer::work_item(const Found& found, const Mouse& mouse, bool was_current)
   const Ref<ui::Edit> edit = editor_;
   if (!edit || !edit->bounds().contains(mouse.at)) return;
   if (found.cell && !was_current) return;  // becoming the current item has selected its text
-  if (ui::desktop().capture()) return;
+  if (ui::desktop().capture()) return;     // an event's script has begun something else
   if (!found.cell && !was_current && edit->text().empty())
     return edit->select_all();  // an empty mask is filled from its start
   // The editor gets the press as a message, whose wparam says what is held.
@@ -189,7 +189,7 @@ void Viewer::select_rows(int32_t row, ui::Modifiers with) {
   if (!with.control) store->select_row(all_rows, /*on=*/false);
   const auto [first, last] = std::minmax({row, anchor ? anchor : row});
   for (int32_t each = first; each <= last; ++each) rows.select(rows.slot(Buffer::primary, each), on);
-  rows.tell({.kind = Change::selection, .row = 0, .count = 1});
+  rows.tell({.kind = Change::selection, .row = all_rows, .count = 1});
 }
 
 // ---- Dragging

@@ -73,7 +73,7 @@ void Painter::paint_ground() {
   if (paper_) return;
   if (band == &layout_.footer) {
     if (!band->color.alpha) canvas_.fill(area_, draw::mix(layout_.ground, look::shadow, .1));
-    canvas_.fill(Rect(area_).cut_top(1), look::light);
+    canvas_.fill(Rect(area_).cut_top(1), look::light);  // of a copy, since what is cut off is gone
   }
   if (band == &layout_.header && layout_.headings && !band->color.alpha) {
     const Rect strip = Rect(area_).cut_bottom(layout_.headings);
