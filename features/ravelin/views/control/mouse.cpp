@@ -151,7 +151,9 @@ void Viewer::work_item(const Found& found, const Mouse& mouse, bool was_current)
   if (editor == Editor::radio && found.option >= 0 && size_t(found.option) < field.choices.size())
     return choose(field.choices[size_t(found.option)].first);
   const bool has_list = editor == Editor::list || editor == Editor::lookup;
-  const bool on_arrow = mouse.at.x >= found.box.right() - ui::look::arrow_width - 2;
+  const int32_t arrow_room = ui::look::arrow_width + 2;
+  bool on_arrow = mouse.at.x >= found.box.right() - arrow_room;
+  if (right_to_left()) on_arrow = mouse.at.x < found.box.x + arrow_room;
   if (has_list && (was_current || on_arrow || !found.cell)) return open_list();
   if (editor == Editor::ole && mouse.action == Mouse::double_click) {
     activate_ole(found.row, found.column(), /*verb=*/0);
