@@ -50,6 +50,7 @@ class MaskRecord : public EditRecord {
       if (enters && as<MaskEdit>().editor().selection().empty()) entered_by_tab();
     }
     const int32_t answer = EditRecord::procedure(m);
+    // So the event `modified` also comes after a text that a program has set.
     if (m.message == WM_SETTEXT) as<MaskEdit>().set_modified(true);
     return answer;
   }
@@ -134,6 +135,8 @@ extern const ControlClass edit_mask{.make = make_control<MaskEdit, MaskRecord>,
                                     .base = &edit_with_lines,
                                     .fields = fields,
                                     .notifications = notifications};
+
+// ---- Functions of the class. `method` gives the body its record and arguments, and the script the result (method.h).
 
 // setmask(type, mask). The fields get both even if the mask is refused.
 int32_t fnEDITSetMask(ObThis* s, uint32_t) {

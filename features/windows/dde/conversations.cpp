@@ -1,5 +1,6 @@
-// Asking a partner and waiting for the answer, and what a window does with the messages that come. Events may close any
-// window and end any conversation, so these are looked up again after each event.
+// Asking a partner, which is the window at the other end of a conversation, and waiting for the answer; and what a
+// window does with the messages that come. Events may close any window and end any conversation, so these are looked up
+// again after each event.
 #include "features/windows/dde/dde.h"
 #include "platform/bus/bus.h"
 #include "platform/toolkit/desktop.h"
@@ -16,10 +17,10 @@ bool names_item(const std::vector<std::u16string>& items, std::u16string_view it
 // In milliseconds: how long to wait for a partner.
 uint32_t patience_of(const ObThis* s) { return s->app_info ? s->app_info->ddeTimeout : 20000; }
 
-Packet acknowledgement(const Packet& of, bool positive) {
+Packet acknowledgement(const Packet& received, bool positive) {
   Packet ack;
-  ack.item = of.item;
-  ack.serial = of.serial;
+  ack.item = received.item;
+  ack.serial = received.serial;
   ack.flags = positive ? uint32_t(Packet::positive) : 0;
   return ack;
 }
