@@ -31,6 +31,7 @@ struct MailContext : FeatureState {
     accounts.clear();
     remove_empty_folders();
   }
+  // rmdir refuses a folder that has files. Those that are gone leave the list.
   void remove_empty_folders() {
     const auto is_gone = [](const std::string& folder) { return ::rmdir(folder.c_str()) == 0 || errno == ENOENT; };
     std::erase_if(folders, is_gone);

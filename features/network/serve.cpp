@@ -81,7 +81,7 @@ bool hurry_all(const std::vector<std::shared_ptr<ObSession>>& sessions) {
 
 // Makes sure that the end of an application comes to an end itself.
 struct Ending : FeatureState {
-  std::jthread watch;
+  std::jthread watch;  // started by hurry()
   void run_ends(ObThis*) override { watch = {}; }
 
   // For `kx serve`, whose process ends with the run: it even ends when a call outside of scripts hangs.
@@ -181,6 +181,7 @@ class ClientListener final : public HostedServer {
     inner_->properties->set(u"__DriverName", u"Inproc");  // for connections within this process
     dkx_register_session_service();
     for (const auto& one : {listener_, inner_}) {
+      // Each client gets a session for somebody outside, which ends when the connection wants it to.
       one->createSession = [s, all = sessions_] {
         return all->add(ob_get_process_mgr(s).createSession(s, ObSession::outside));
       };

@@ -123,7 +123,7 @@ OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& context, OB_RUNTIME_CLASS& typ
   OB_OBJECT_PROXY* const proxy = context.spare_proxies.back();
   context.spare_proxies.pop_back();
   proxy->live = true;
-  proxy->stacked = true;
+  proxy->stacked = true;  // a temporary of the script may be all that has it
   proxy->class_ = &type;
   proxy->group_ = context.s->group_table[type.group->id].share;
   if (proxy->group_) ob_lock_group_readwrite(context.s, type.group->id);  // or the collector would unload it
@@ -182,7 +182,8 @@ CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBD
   const std::u16string_view type = class_->name;
   const uint32_t alias = routine.prototype->alias;
   const std::u16string_view called_name = alias == no_offset ? own_name : routine.group->types.names.text(alias);
-  NativeCall call(context_, !target || target->module->wide, routine.group);
+  // Without a marshaler nobody is called, and all that comes of this is the report.
+  NativeCall call(context_, /*wide=*/!target || target->module->wide, routine.group);
   const ModuleText name(called_name, call.wide);
   KXObject* const self = context_.handle(this);
   int32_t status = KXR_INVOKE_FAILED;
@@ -192,7 +193,7 @@ CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBD
   Slot value;
   info.take_result(value);
   if (value.node.type != type_void) result = take_result(s, value);
-  return call_done;
+  return call_done;  // also after a failure, which is the pending exception now
 }
 
 // Makes a proxy. The collector doesn't end proxies, so those that nobody ever came to hold are ended here, whenever the
@@ -212,6 +213,7 @@ void set_marshaler(Context& context, OB_OBJECT_BASE* object, IKX_Marshaler* nati
   auto* const proxy = dynamic_cast<OB_OBJECT_PROXY*>(object);
   if (object && !proxy) return context.refuse(u"it has taken another object for a proxy");
   if (!proxy || !native || native == marshaler_of(proxy)) return;
+  // The module keeps the marshaler's code loaded, and knows its text mode. A marshaler without one is ignored.
   std::shared_ptr<OBExtensionModule> module = module_at(native->GetModuleHandle());
   if (module) proxy->marshaler.reset(new Marshaler{context, native, std::move(module)});
 }
@@ -227,6 +229,7 @@ void mark_proxies(Context& context) {
     for (const OBDATA& field : proxy->fields) ob_mark_value_references(context.s, field);
 }
 
+// Goes by number, as new_proxy() does.
 void discard_proxies(Context& context) {
   for (size_t i = 0; i < context.proxies.size(); ++i) context.proxies[i]->destroy(/*even_on_failure=*/true);
 }

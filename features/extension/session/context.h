@@ -51,7 +51,7 @@ struct Place {
 class Value final : public IKX_Value {
  public:
   // Who ends it: the frame, the list of arguments, the extension that has acquired it, or the reference to an object.
-  // One of nobody waits to be used again, and foreign code that still has it is refused.
+  // Without an owner it waits to be used again, and foreign code that still has it is refused.
   enum Owner : uint8_t { nobody, frame, list, extension, reference };
 
   explicit Value(Context& context) : context_(context) {}
@@ -143,7 +143,7 @@ class ValueList final : public IKX_ValueList {
   uint32_t count_ = 0;
 };
 
-// An extension's own object behind an instance.
+// What an extension has made for a script object of one of its classes.
 struct NativeObject {
   IKX_Object* object = nullptr;
   OBExtensionModule* module = nullptr;
@@ -187,7 +187,7 @@ class Handles {
   Token of(Value&);
   void drop(Entry&);
 
-  // Native objects whose instances have gone without their destroy event; with `all`, the others too.
+  // Native objects whose script objects have gone without their event `destroy`; with `all`, the others too.
   std::vector<NativeObject> take_orphans(bool all);
 
  private:
@@ -228,9 +228,9 @@ class NativeCall {
   IKX_Session* session() const;  // as code of this text mode knows it
   void release();                // ends its frames and local references
 
-  const bool wide;  // its texts have 16-bit characters, not bytes
-  OB_GROUP_DATA* const group;
-  std::u16string mistake;  // the first thing that the foreign code has done wrong, or what it has thrown
+  const bool wide;             // its texts have 16-bit characters, not bytes
+  OB_GROUP_DATA* const group;  // of the class whose method is called; null: the call is about something else
+  std::u16string mistake;      // the first thing that the foreign code has done wrong, or what it has thrown
 
  private:
   friend class Context;
@@ -238,9 +238,9 @@ class NativeCall {
 
   Context& context_;
   NativeCall* const outer_;
-  const size_t first_framed_;  // where its values begin in Context::framed_
-  const size_t first_frame_;   // and its frames in Context::frames_
-  std::unique_ptr<References> references_;
+  const size_t first_framed_;               // where its values begin in Context::framed_
+  const size_t first_frame_;                // and its frames in Context::frames_
+  std::unique_ptr<References> references_;  // the local ones, as soon as there are any
 };
 
 // ---- The session
@@ -280,6 +280,7 @@ class Context final : public FeatureState {
   Place place(const Part&);
   Value* value(IKX_Value*);
   ValueList* list(const KXCallInfo*);
+  // An object that has a native one knows the number of its entry, as `underlying`.
   NativeObject* native(const OB_OBJECT_BASE* object) {
     Handles::Entry* const entry = handles.at(object->underlying);
     if (!entry || entry->watcher.object != object || !entry->native.object) return nullptr;

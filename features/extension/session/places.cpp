@@ -246,7 +246,7 @@ void copy_value(Context& context, const Place& to, const Place& from) {
   if (!to || !from || to.node == from.node) return;
   OBDATA value = node_borrowed(*from.node);
   value.flags &= uint16_t(~flags_of_place);
-  const bool plain_null = value.is_null() && !takes_any(to);
+  const bool plain_null = value.is_null() && !takes_any(to);  // fits into any variable, whatever the type of `from`
   const int32_t status = plain_null ? store_null(context, to) : store(context, to, value);
   if (status == KXR_READ_ONLY) context.refuse(u"it has written to a readonly argument");
   else if (status != KXR_OK) context.refuse(u"it has stored a value of another type");

@@ -57,7 +57,7 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
     });
     store_text(ids::userobject::classname, name);
     const bool made = ObZorvCreateControl() != 0;
-    if (!made) {
+    if (!made) {  // though the extension may have attached a window before it failed
       window_ = nullptr;
       widget->takes_focus = false;
     }
@@ -96,7 +96,7 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
 
   void ended() override {
     const Ref<CtlData> keep = self();
-    IKX_Window* const last_window = std::exchange(window_, nullptr);
+    IKX_Window* const last_window = std::exchange(window_, nullptr);  // nothing else reaches it while it closes
     if (last_window) call([last_window] { last_window->OnClose(); });
     NativeObject* const last_native = std::exchange(native_, nullptr);
     if (last_native) end_call(context(), *last_native);

@@ -21,7 +21,7 @@
 namespace kx {
 
 // Public routines that scripts or extensions have written, or that are built in, except for a few.
-bool dkx_may_call(const PrototypePlace& p) {
+bool dkx_may_call(const PrototypePlace& routine) {
   namespace event = ids::nonvisualobject::event;
   namespace function = ids::nonvisualobject::function;
   constexpr uint16_t refused[] = {event::create,
@@ -30,11 +30,11 @@ bool dkx_may_call(const PrototypePlace& p) {
                                   event::destructor,
                                   function::getcontextservice,
                                   function::getclassdefinition};
-  const OB_PROTOTYPE::Kind kind = p.prototype->kind();
+  const OB_PROTOTYPE::Kind kind = routine.prototype->kind();
   const bool is_script = kind <= OB_PROTOTYPE::script1;  // the first two kinds
-  const bool served = is_script || kind == OB_PROTOTYPE::extension || p.owner.is_system();
-  if (!served || p.prototype->access() != access_public) return false;
-  return std::ranges::find(refused, p.slot) == std::end(refused);
+  const bool served = is_script || kind == OB_PROTOTYPE::extension || routine.owner.is_system();
+  if (!served || routine.prototype->access() != access_public) return false;
+  return std::ranges::find(refused, routine.slot) == std::end(refused);
 }
 
 namespace {
@@ -115,7 +115,7 @@ bool CallReader::read(DKX_Request kind) {
   switch (kind) {
     case delete_instance:
       call.kind = RemoteCall::destroy;
-      SmiTraceBlock(trace(), u"Read Destroy Request: %u\r\n", call.target);
+      SmiTraceBlock(trace(), u"Read Destroy Request: %u\r\n", call.target);  // only the heading: there are no values
       trace().traceMessage(SMI_TRACE::object_life, line_destroy, service_.connection()->id, call.target);
       return true;
     case get_property: call.kind = RemoteCall::get_field; break;

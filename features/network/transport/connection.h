@@ -101,7 +101,9 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   const std::shared_ptr<SMI_TRACE> trace;
   const std::shared_ptr<SMI_LISTENER> listener;  // null: this is the end that has connected
   SmiStatistics statistics;
-  std::weak_ptr<DKX_Connection> user;  // to be locked on its session's thread only
+  // What stands behind the connection object of a client's script, and hears what becomes of this link and its calls.
+  // To be locked on its session's thread only.
+  std::weak_ptr<DKX_Connection> user;
 
   // Connects to where the properties __DriverName, __Location and __ApplicationName point.
   SmiError connect();
@@ -141,7 +143,7 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
     if (peer_has_left_) return shuttingDown();
     return smi_error(smi_aborted);
   }
-  SmiError shuttingDown() const;
+  SmiError shuttingDown() const;  // the failure that says so
 
   // The peer ends the link now, and everybody knows why: no service has to hear of it.
   void expectEnd() { ending_ = true; }
@@ -177,7 +179,7 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   SmiError processMessage(const MessagePtr&);
   void replyWithError(uint32_t sequence, const SmiError&);
   void linkIsDown(const Driver&);
-  void end(bool wait);
+  void end(bool wait);                                                // `wait`: also for the reading thread
   void traceBlock(bool sent, std::span<const uint8_t>, bool secret);  // secret: only its length is traced
   Driver driver() const;
   std::shared_ptr<SmiBacklog> backlog() const;
