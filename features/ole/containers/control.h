@@ -87,7 +87,7 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   uint16_t size_mode() const { return size_mode_; }
   void SetSizeMode(uint16_t);
   void SetDisplayName(const std::u16string&);
-  void SizeChanged();
+  void SizeChanged();  // tells the component the size of the widget that shows it
   void Show(ui::Canvas&, ui::Size, const ui::Font&);
   void DoVerb(int32_t verb);  // for the window's own purposes: nobody hears of a failure
   HRESULT ShowPropertyFrame();
@@ -103,10 +103,11 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
     std::shared_ptr<KXROISTORAGE> storage;
     std::u16string name;
   };
+  // What the storage calls in which the component is saved (StoredControl)
   void save_in_storage() override { Save(); }
   void move_to(com::Element& storage) override;
   void storage_cleared() override;
-  void settle(Home);
+  void settle(Home);  // from now on Save goes there
   bool is_at_home_in(const std::u16string& file) const;
   bool put_into(com::Element& storage, const std::u16string& member);
   void take_with_it(const com::Element& tree);  // reads what SaveToStorage has put beside the component

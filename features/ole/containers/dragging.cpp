@@ -88,7 +88,7 @@ bool OleRecord::tell_of_drag(SystemEvent event, const ui::Cargo& cargo) {
   const auto source = std::dynamic_pointer_cast<CtlData>(cargo.source);
   const bool is_ours = source && source->live && source->runtime == runtime;
   const OBDATA from = is_ours ? source->value() : node_reference_to(runtime, nullptr, ids::type::dragobject);
-  const int32_t answer = trigger(event, {from}).value_or(0);
+  const int32_t answer = trigger(event, {from}).value_or(0);  // without a script, nobody refuses
   return answer >= 0;
 }
 
@@ -97,7 +97,7 @@ bool OleRecord::wants(const ui::Cargo& cargo) const {
   const bool comes_from_here = cargo.source.get() == this;
   if (comes_from_here) return false;
   const bool comes_from_outside = !cargo.source;
-  if (comes_from_outside && runtime->restrictions) return false;
+  if (comes_from_outside && runtime->restrictions) return false;  // a secured session takes nothing from other programs
   return cargo.has(object_type) || cargo.has(files_type);
 }
 
@@ -122,7 +122,7 @@ void OleRecord::dropped(const ui::Cargo& cargo, Drop by_keys, const std::functio
   is_willing_ = false;       // the drag is over
   const Drop effect = effect_of(cargo, by_keys);
   const bool as_link = effect == Drop::link;
-  const Ref<IDataObject> data = offered_data(cargo.types, cargo.read);
+  const Ref<IDataObject> data = offered_data(cargo.types, cargo.read);  // read from the source as it is needed
   const bool is_usable = effect != Drop::none && OleQueryCreateFromData(data.get(), as_link) == S_OK;
   if (!is_usable || FAILED(put_in(*control, data.get(), as_link))) {
     tell_of_drag(kxm_omndragleave, cargo);
