@@ -22,6 +22,7 @@ bool is_enumeration(ObThis* s, const DeclaredType& type) {
 
 // ---- From scripts to components
 
+// With `wrap`, objects of all classes can go, not only those that stand for components or result sets.
 std::optional<Variant> variant_of(ObThis*, const OBDATA&, bool wrap, int depth);
 
 // An oleobject goes as the component behind it, a result set as a recordset.

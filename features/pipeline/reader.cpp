@@ -45,7 +45,10 @@ class Reader {
   bool next_attribute();  // false at the end of the block
   bool is(std::u16string_view keyword) const { return !opens_block_ && same_name(keyword_, keyword); }
   bool opens(std::u16string_view keyword) const { return opens_block_ && same_name(keyword_, keyword); }
-  [[noreturn]] void unknown() const { fail(format_text(u"'%s' doesn't belong here", keyword_.substr(0, 60))); }
+  [[noreturn]] void unknown() const {
+    constexpr size_t most_shown = 60;  // characters, since in a wrong text the keyword may be long
+    fail(format_text(u"'%s' doesn't belong here", keyword_.substr(0, most_shown)));
+  }
   std::u16string value();
   std::u16string filled_value();
   bool yes() { return same_name(value(), u"yes"); }

@@ -90,7 +90,7 @@ SmiError SMI_SERVICE_MANAGER::getListenerDriver(const SmiProperties& properties,
 void SMI_SERVICE_MANAGER::setServiceFactory(uint8_t id, SMI_SERVICE_FACTORY factory) {
   const std::lock_guard lock(mutex_);
   factories_.resize(std::max<size_t>(factories_.size(), id + 1u));
-  if (!factories_[id]) factories_[id] = std::move(factory);
+  if (!factories_[id]) factories_[id] = std::move(factory);  // the first one for a number counts
 }
 
 std::shared_ptr<SMI_CONNECTION> SMI_SERVICE_MANAGER::createConnection(std::shared_ptr<SmiProperties> properties,

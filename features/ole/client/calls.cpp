@@ -209,8 +209,8 @@ class Call {
     return 1;
   }
 
-  // Runs an event of the object, or of the control to which it belongs. What the script has left in the event's last
-  // argument, `returnvalue`, is the result, if it says so.
+  // Runs an event of the object, or of the control to which it belongs. The event's last two arguments are variables:
+  // in `action` the script says what it wants, and with `substitute`, what it leaves in `returnvalue` is the result.
   Action fire(std::u16string_view event, CallArguments arguments) {
     const OBDATA first = node_enumerated(fail, ids::type::exceptionaction, s_->typedef_group_id);
     const NativeVariable& action = arguments.add_variable(first);
@@ -266,10 +266,10 @@ class Call {
       const bool sets_property = way == DISPATCH_PROPERTYPUT || way == DISPATCH_PROPERTYPUTREF;
       DISPPARAMS list = parameters.list(sets_property);
       HRESULT answer;
-      uint32_t wrong = 0;
-      SetErrorInfo(nullptr);  // so that texts found afterwards belong to this call
-      const bool returned =
-          guarded(s_, [&] { answer = object->Invoke(id, &IID_NULL, locale, way, &list, result, &raised, &wrong); });
+      uint32_t wrong_argument = 0;  // the component fills it in, but nobody needs it
+      SetErrorInfo(nullptr);        // so that texts found afterwards belong to this call
+      const bool returned = guarded(
+          s_, [&] { answer = object->Invoke(id, &IID_NULL, locale, way, &list, result, &raised, &wrong_argument); });
       if (!returned) {
         // The component has faulted. What it has left in the two may be half written, so it is forgotten, not freed.
         raised = {.wCode = 0xFFFF, .scode = E_UNEXPECTED};
@@ -349,7 +349,7 @@ class Call {
   bool asks_result_ = true;
 };
 
-// Compiled scripts call these functions with (name [, count, list] [, new value]).
+// The work of the natives below. Compiled scripts call them with (name [, count, list] [, new value]).
 int32_t access_member(ObThis* s, Access access, bool with_list) {
   Arguments arguments(s);
   Call call(s, access, arguments.text());

@@ -8,8 +8,9 @@
 namespace kx::ole {
 namespace {
 
-// The platform calls components through this function, which is set when the library is loaded.
-[[maybe_unused]] const bool guards_links = [] {
+// The platform, which knows no scripts, calls components through a function that is set here when the library is
+// loaded.
+[[maybe_unused]] const bool platform_guards_calls = [] {
   com::run_component = [](const std::function<void()>& work) { return guarded(rt_get_current_this(), work); };
   return true;
 }();

@@ -1,7 +1,7 @@
 // What stands behind an olecontrol or olecustomcontrol: a component, and what the script wants done with it.
 //
 //   ControlSite  who shows it: the control's record (record.h), or a grid for one of its cells
-//   KXOLEIP      what scripts work: putting a component in, its verbs, saving it
+//   KXOLEIP      what scripts work: putting a component in, its verbs (what it can do, such as "open"), saving it
 //   Component    one component with its interfaces, and the sites through which it reaches us (component.h)
 //
 // A component can do anything in any call: close the window, put another one in its place, fault. So each call into it

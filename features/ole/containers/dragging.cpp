@@ -1,6 +1,8 @@
 // Dragging components from control to control and to other programs. Without a key the component is moved, with Ctrl it
 // is copied, with Ctrl and Shift linked. The script of the control under the pointer follows the drag by events and can
 // refuse the component.
+//
+// An OleRecord stands between a control's widget, its script and the component in it (record.h).
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/transfer.h"
 #include "features/windows/resources.h"
@@ -20,8 +22,8 @@ const std::string object_type = to_utf8(com::object_type);
 const std::string link_type = to_utf8(com::link_type);
 const std::string files_type = to_utf8(com::files_type);
 
-// What a drop does with the component or the files that are dragged, when the keys ask for `by_keys`. Files are never
-// moved: nobody who drops one into a document wants to lose it.
+// What a drop does with the cargo, that is the component or the files that are dragged, when the keys ask for
+// `by_keys`. Files are never moved: nobody who drops one into a document wants to lose it.
 Drop effect_of(const ui::Cargo& cargo, Drop by_keys) {
   const bool is_component = cargo.has(object_type);
   if (by_keys == Drop::link) {

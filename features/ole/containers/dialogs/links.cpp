@@ -1,4 +1,5 @@
-// Where a linked component comes from: shown, updated, changed, or forgotten.
+// Where a linked component comes from: shown, updated, changed, or forgotten. All calls of the component go through its
+// function `ask`, since they may fail in any way.
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/dialogs/dialogs.h"
 #include "platform/text/text.h"

@@ -52,12 +52,12 @@ class Asked {
   bool call(std::u16string_view name, std::vector<OBDATA> arguments, const Read& read) const {
     if (!record_ || !record_->obj()) return false;
     ObThis* const s = session();
-    const ThreadBinding binding(s);
+    const ThreadBinding binding(s);  // the thread works for the window's session now
     const RtLevelGuard level(s);
     CallArguments list(s, std::move(arguments));
     const CallOutcome called = call_by_name(s, record_->obj(), /*event=*/false, name, list);
     const bool good = called.succeeded() && !called.value().is_null();
-    if (s->engine.pending_exception) rt_take_exception(s);
+    if (s->engine.pending_exception) rt_take_exception(s);  // or the application would hear of it
     if (good) read(called.value());
     return good;
   }
