@@ -36,7 +36,8 @@ std::optional<Variant> object_variant(ObThis* s, OB_OBJECT_BASE* object, bool wr
     return Variant(rows);
   }
   Session* const session = session_of(s);
-  if (wrap && session && !object->isNonLocal()) return Variant(session->WrapobInst(object));
+  const bool is_of_another_session = object->isNonLocal();
+  if (wrap && session && !is_of_another_session) return Variant(session->WrapobInst(object));
   return Variant::of_type(VT_NULL);
 }
 
@@ -115,7 +116,8 @@ std::optional<OBDATA> object_value(ObThis* s, IDispatch* given) {
   return node_of(made);
 }
 
-// The array with a value for each element, which `convert` gives. Nothing when one of them has no value.
+// Fills the new `array` with a value for each element of `from`, which `convert` makes. Nothing when an element has no
+// value for scripts; the array is freed then.
 template <class Convert>
 std::optional<OBDATA> filled(ObThis* s, ScriptArray* array, const SAFEARRAY& from, Convert&& convert) {
   if (!array) return {};

@@ -119,7 +119,7 @@ void Run::open_source(std::span<const Argument> arguments) {
 void Run::in_own_transaction(const std::function<void()>& step) {
   db::Connection& destination = connection(Side::destination);
   // The source may have read the table and keep it locked until the run ends, so the destination mustn't wait for ever.
-  auto* const patient = dynamic_cast<db::PatientServer*>(&destination);  // null: its statements never wait for long
+  auto* const patient = dynamic_cast<db::PatientServer*>(&destination);  // null unless it lets statements wait for ever
   const auto limit_waits = [patient](bool on) {
     if (patient) patient->limit_waits(on);
   };

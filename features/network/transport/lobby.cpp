@@ -54,7 +54,7 @@ FileDescriptor Lobby::next(int listening) {
   }
 }
 
-// Guests take at most a quarter of the files that the process may open.
+// Guests take at most a quarter of the files that the process may open, but there is always room for ten.
 void Lobby::open(int listening) {
   rlimit files{};
   ::getrlimit(RLIMIT_NOFILE, &files);
