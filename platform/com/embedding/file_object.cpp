@@ -66,7 +66,7 @@ class FileObject final : public BuiltIn, public IPersistFile {
     return S_OK;
   }
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
-    draw_labelled(*canvas, size, to_utf16(name_), true);
+    draw_labelled(*canvas, size, to_utf16(name_), /*paper=*/true);
     return S_OK;
   }
 
@@ -169,7 +169,7 @@ class FileObject final : public BuiltIn, public IPersistFile {
       folder_ = folder;
     }
     copy_ = folder_ + "/" + name_;
-    FileReplacement file(copy_, -1, 0600);
+    FileReplacement file(copy_, /*old=*/-1, /*permissions=*/0600);
     file.commit(bytes_);
     written_ = stamp();
     return true;

@@ -146,17 +146,17 @@ void draw_name(IKX_Canvas& canvas, SIZE size, const Element& storage) {
   const CLSID id = class_in(storage);
   const bool is_file = id == CLSID_EmbeddedFile;
   if (!is_file && id != CLSID_Link) {
-    draw_labelled(canvas, size, name_of_class(id), false);
+    draw_labelled(canvas, size, name_of_class(id), /*paper=*/false);
     return;
   }
   const std::u16string name = to_utf16(read_stream(storage, is_file ? u"Name" : u"Link"));
-  draw_labelled(canvas, size, name.substr(name.find_last_of(u'/') + 1), true);
+  draw_labelled(canvas, size, name.substr(name.find_last_of(u'/') + 1), /*paper=*/true);
 }
 
 std::optional<std::string> data_of(IDataObject* data, const OLECHAR* type) {
   SAFEARRAY* bytes = nullptr;
   if (!data || FAILED(data->GetData(type, &bytes)) || !bytes) return {};
-  const Variant held(bytes);
+  const Variant held(bytes);  // frees the array
   return std::string(bytes_of(bytes));
 }
 
@@ -193,7 +193,7 @@ HRESULT OleCreateFromFile(const OLECHAR* path, IOleClientSite* site, IOleObject*
   const HRESULT opened = file->BindToObject(&IOleObject::iid, source.out_any());
   if (FAILED(opened)) return opened;
   const Ref storage = storage_on(std::make_shared<Element>());
-  const HRESULT saved = OleSave(source.get(), storage.get(), 0);
+  const HRESULT saved = OleSave(source.get(), storage.get(), /*clear_dirty=*/0);
   if (FAILED(saved)) return saved;
   return OleLoad(storage.get(), site, out);
 }
@@ -268,12 +268,12 @@ HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject**
   if (!out) return E_POINTER;
   *out = nullptr;
   const Ref storage = storage_on(std::make_shared<Element>());
-  const HRESULT saved = OleSave(object, storage.get(), 0);
+  const HRESULT saved = OleSave(object, storage.get(), /*clear_dirty=*/0);
   if (FAILED(saved)) return saved;
   SAFEARRAY* file = nullptr;
   const HRESULT made = StgGetBytes(storage.get(), &file);
   if (FAILED(made)) return made;
-  const Variant held(file);
+  const Variant held(file);  // frees the array
   BSTR type = nullptr;
   object->GetUserType(USERCLASSTYPE_FULL, &type);
   const std::string type_name = to_utf8(take_text(type));
@@ -295,6 +295,7 @@ HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject**
   return S_OK;
 }
 
+// Whether OleCreateFromData would find something in the data.
 HRESULT OleQueryCreateFromData(IDataObject* data, int32_t link) {
   if (!data) return S_FALSE;
   if (offers(data, link ? link_type : object_type)) return S_OK;
