@@ -29,6 +29,8 @@ const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::t
                                                {u"bytea", SQL_LONGVARBINARY, Type::blob, false, false},
                                                {u"bool", SQL_BIT, Type::boolean, false, false}};
 
+// The server would let statements wait for locks without end, and can refuse to write over what others have changed:
+// that is what PatientServer and GuardingServer (driver.h) are for.
 class Postgres final : public OdbcConnection, public PatientServer, public GuardingServer {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
@@ -260,11 +262,11 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
       convert(written, Type::text, slot.text);
       to_utf8(slot.text, slot.encoded);
     } else {
-      return slot.set(value, false);
+      return slot.set(value, /*narrow=*/false);
     }
     slot.kind = SQL_C_CHAR;
     slot.length = SQLLEN(slot.encoded.size());
-    return {SQL_VARCHAR, slot.encoded.size(), 0, slot.encoded.c_str()};
+    return {.type = SQL_VARCHAR, .size = slot.encoded.size(), .digits = 0, .data = slot.encoded.c_str()};
   }
 
   void refine(Column& column, SQLHSTMT, size_t) override {
@@ -284,7 +286,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return types_.write_types(text, values);
   }
 
-  // The driver's form only calls functions.
+  // The usual text, which the driver translates, only calls functions. For a procedure the server wants "call".
   std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool gives_value) override {
     const auto [known, is_new] = is_procedure_.try_emplace(stored_name(name.substr(name.rfind(u'.') + 1)));
     if (is_new) {
@@ -314,13 +316,13 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   }
 
   const bool server_cursors_ = attribute(use_declare_fetch);
-  const int rows_at_once_ = attribute(fetch);  // that the driver reads from one
+  const int rows_at_once_ = attribute(fetch);  // how many the driver reads from such a cursor
   ValueTypes types_{{.ask = [this](std::u16string_view question) { return ask_before_statement(question); },
                      .takes_backslashes = [this] { return takes_backslashes(); },
                      .inlines = [this](std::u16string_view text) { return inlines_values(text); }}};
-  std::map<std::u16string, bool> is_procedure_;
-  bool has_commas_ = false;  // in money, unless it is told otherwise
-  bool limited_ = false;     // how long a statement waits for locks, outside transactions
+  std::map<std::u16string, bool> is_procedure_;  // by name; false: a function
+  bool has_commas_ = false;  // the server writes money with a decimal comma, unless it is told otherwise
+  bool limited_ = false;     // `limit_waits` has set a limit that doesn't end with a transaction
 };
 
 }  // namespace
