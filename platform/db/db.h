@@ -116,15 +116,12 @@ bool is_on(std::u16string_view dbparm, std::u16string_view key);
 
 // What a connection can do.
 struct Capabilities {
-  bool binds = true;              // false: callers are asked to write values into the text
-  bool truths_are_texts = false;  // a boolean column takes '1', but not the number
-  int32_t longest_text = 32766;
-  bool autocommit = true;            // each statement can be committed by itself
-  bool describe = true;              // a statement's result is known before it runs
-  bool describe_at_fetch = false;    // ... only when the first row is fetched
-  bool deferred = false;             // statements run when their result is first asked for
-  bool positioned = false;           // UPDATE and DELETE ... WHERE CURRENT OF
-  bool positioned_on_cursor = true;  // ... run on the cursor's own statement
+  bool binds = true;               // false: callers are asked to write values into the text
+  bool truths_are_texts = false;   // a boolean column takes '1', but not the number
+  bool autocommit = true;          // each statement can be committed by itself
+  bool describe = true;            // a statement's result is known before it runs
+  bool describe_at_fetch = false;  // ... only when the first row is fetched
+  bool positioned = false;         // UPDATE and DELETE ... WHERE CURRENT OF
   bool fetch_first = false;
   bool fetch_last = false;
   bool fetch_prior = false;
