@@ -34,7 +34,8 @@ typedef struct KXOleError KXOleError;
 #define KX_ANSWER(Type) Type*
 #endif
 
-/* A thread's use of automation is counted. Leaving answers 0 the last time, else (uses left << 16) | 99. */
+/* A thread's uses of automation are counted. KXROI_Term ends one, and answers 0 if it was the last, else
+ * (uses left << 16) | 99. An oleobject is an object of the script class of this name, which stands for a component. */
 int32_t KXROI_Init(void);
 int32_t KXROI_Term(void);
 int32_t KXROI_GetActiveObjectCount(void); /* the thread's oleobjects that are connected */
@@ -53,7 +54,8 @@ int32_t KXOLE_ObGlobalRefInLib(KXOleSession*, const char16_t* library, const cha
 /* An oleobject that stands for the host's own object. Nobody holds it yet. */
 int32_t KXOLE_CreateHostObject(KXOleSession*, KXOleObject** out, struct IDispatch*);
 
-/* show: 1 for a message box. action: 1 to go on, 2 to halt, else to halt after the application's close event. */
+/* The host's say about an error of a script. show: 1 for a message box. action: 1 to go on, 2 to halt, else to halt
+ * after the application's close event. */
 typedef int32_t (*KXOleErrorCallback)(KXOleSession*, const KXOleError*, KX_ANSWER(int32_t) show,
                                       KX_ANSWER(int32_t) action);
 /* With `set`, makes this the session's callback for errors, and answers null. Else answers the present callback. */

@@ -94,17 +94,18 @@ class Secret {
   std::vector<char16_t> text_;  // unlike a string it keeps nothing inside itself
 };
 
-// What a transaction object says about its connection.
+// What a transaction object says about its connection. The fields are called like those of the script class
+// `transaction`. The login is `logid` with `logpass`; where one of them is empty, `userid` or `dbpass` takes its place.
 struct Settings {
   std::u16string dbms;
   std::u16string database;
   std::u16string userid;
   std::u16string logid;
   std::u16string servername;
-  std::u16string lock;
+  std::u16string lock;  // the isolation level
   Secret dbpass;
   Secret logpass;
-  Secret dbparm;
+  Secret dbparm;                                 // options for the driver
   bool secured = false;                          // for a session that is kept from files
   bool operator==(const Settings& other) const;  // only dbms, server and lock without regard to case
 };

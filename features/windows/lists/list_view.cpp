@@ -81,7 +81,7 @@ void ListViewRecord::drag_from_press() {
 DragShape ListViewRecord::drag_shape() {
   const ListView& v = view();
   drag_start_ = pressed.value_or(pointer_in(v));
-  const ui::Point way = pointer_in(v) - drag_start_;
+  const ui::Point way = pointer_in(v) - drag_start_;  // how far the pointer has moved
   const int32_t index = v.focus_item();
   if (index < 0) return {};  // the outline of the whole view
   if (v.selected_count() < 2) {

@@ -105,7 +105,7 @@ void FN_ToolBarAttach(WindowRecord& w) {
 
 void FN_ToolBarDetach(WindowRecord& w) {
   const Ref<ToolSet> own = std::exchange(w.tools, nullptr);
-  if (own) return own->close();
+  if (own) return own->close();  // a frame, with which all bars end
   const Ref<ToolSet> of_frame = frame_of(w)->tools;
   if (of_frame) of_frame->remove_groups([&](const ToolGroup& group) { return group.owner == w.widget->handle(); });
 }
@@ -115,7 +115,7 @@ void FN_ToolSetActivate(WindowRecord& source) {
   if (const Ref<ToolSet> set = FN_ToolBarOfWindow(source)) set->activate(sheet);
 }
 
-// The bars at the top and at the left count with one pixel more than they have.
+// Beside the bars at the top and at the left, one more pixel stays free.
 std::optional<ui::Rect> FN_ToolBarWorkSpace(WindowRecord& w) {
   if (!w.tools || w.tools->moves_client) return {};
   const ui::Insets docked = w.tools->docked();

@@ -84,6 +84,7 @@ class Reader {
   }
 
   // The header names the first sectors of the FAT. Each sector of its list names more, and at its end the next of them.
+  // All of them are taken out of the free sectors.
   std::vector<uint32_t> fat_sectors() {
     std::vector<uint32_t> list(header_.fat.begin(), header_.fat.end());
     uint32_t more = header_.first_fat_list;

@@ -49,15 +49,15 @@ std::string file_for_secured(const std::string& name) {
 }
 
 // Whether a pragma holds for all databases of the process.
-bool changes_process(std::string_view pragma) {
-  constexpr std::string_view names[] = {"data_store_directory", "hard_heap_limit", "soft_heap_limit",
-                                        "temp_store_directory"};
-  const auto is_it = [&](std::string_view name) { return !sqlite3_stricmp(pragma.data(), name.data()); };
+bool changes_process(const char* pragma) {
+  constexpr const char* names[] = {"data_store_directory", "hard_heap_limit", "soft_heap_limit",
+                                   "temp_store_directory"};
+  const auto is_it = [&](const char* name) { return sqlite3_stricmp(pragma, name) == 0; };
   return std::ranges::any_of(names, is_it);
 }
 
 // Host variables could hand this function the address of any code.
-bool takes_addresses(const char* function) { return !sqlite3_stricmp(function, "fts3_tokenizer"); }
+bool takes_addresses(const char* function) { return sqlite3_stricmp(function, "fts3_tokenizer") == 0; }
 
 }  // namespace
 
@@ -68,6 +68,7 @@ ConnectionPtr SqliteConnection::open(const Settings& settings, Outcome& outcome)
   };
   // Counting its memory costs a lock for each allocation. A host that uses the library already keeps its own choice.
   [[maybe_unused]] static const int configured = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+  // A session that is kept from files may name its data source as the server or as the database.
   const bool names_source = settings.secured && !settings.servername.empty();
   const std::u16string& name = names_source ? settings.servername : settings.database;
   if (name.empty()) return refuse(code_refused, u"No database file is named");
@@ -78,6 +79,7 @@ ConnectionPtr SqliteConnection::open(const Settings& settings, Outcome& outcome)
   sqlite3* database = nullptr;
   const int result = sqlite3_open_v2(file.c_str(), &database, flags, nullptr);
   if (!database) throw std::bad_alloc();
+  // From here on the connection owns the database, and closes it after a failure, too.
   std::unique_ptr<SqliteConnection> connection(new SqliteConnection(settings, database));
   // A file that is no database shows only when it is read.
   if (result != SQLITE_OK || sqlite3_exec(database, "select count(*) from sqlite_schema", nullptr, nullptr, nullptr)) {
@@ -279,7 +281,7 @@ static bool reads_one_table(std::u16string_view text, Token& from, size_t& condi
   if (!tokens.next(token) || token.is(u"distinct")) return false;
   if (!tokens.find(u"from", from)) return false;
   conditions_end = text.size();
-  bool are_tables = true;
+  bool are_tables = true;  // the list of tables goes on
   while (tokens.next(token)) {
     if (token.depth > 0) continue;
     if (token.is(u"where") || token.is(u"order")) are_tables = false;
@@ -298,10 +300,10 @@ std::unique_ptr<Prepared> SqliteConnection::prepare_cursor(std::u16string_view t
   std::u16string extended(text);
   extended.insert(from.at, u", _rowid_ ");
   std::unique_ptr<Prepared> prepared = prepare(extended);
-  if (!prepared) return prepare(text);
+  if (!prepared) return prepare(text);  // not every table has row ids
   if (!prepared->has_totals) prepared->has_totals = has_totals(text, conditions_end);
   if (*prepared->has_totals) {
-    release(std::move(prepared));  // which remembers it
+    release(std::move(prepared));  // into the cache, so that the next use needn't find this out again
     return prepare(text);
   }
   sqlite3_stmt* const handle = prepared->handle.get();

@@ -110,8 +110,8 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     return false;
   }
 
-  // A deadlock ends the transaction; waiting too long for a lock and the like do so with some settings. So after these
-  // errors of the server the server is asked.
+  // A deadlock ends the transaction. Waiting too long for a lock, and the other errors in this list, only do so with
+  // some settings, so the server is asked.
   bool gave_up(const Diagnostic& failure) override {
     constexpr int may_end[] = {1020, 1180, 1197, 1205, 1206, 1637, 1927, 2006, 2013};
     if (OdbcConnection::gave_up(failure)) return true;

@@ -70,6 +70,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     if (const auto* moment = std::get_if<DateTime>(&value)) {
       return text + word_for(*moment, u"::date", u"::time", u"::timestamp");
     }
+    // The general form is X'..'.
     if (std::holds_alternative<Bytes>(value)) return u"E'\\\\x" + text.substr(2) + u"::bytea";
     return text;
   }
@@ -104,8 +105,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     limited_ = done && !is_local;
   }
 
-  // The server says so from the isolation level "repeatable read" on. The state stands for "could not serialize
-  // access".
+  // From the isolation level "repeatable read" on, the server refuses to write over a row that others have changed. The
+  // state 40001 stands for "could not serialize access".
   bool was_overtaken() const override {
     return outcome_.has_failed() && outcome_.message.starts_with(u"SQLSTATE = 40001");
   }
@@ -169,7 +170,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   }
 
  private:
-  // The driver's own attributes, named as its options.
+  // The driver's own attributes of a connection, named as the options that set them. `fetch` is how many rows it reads
+  // at once from a cursor on the server.
   enum : SQLINTEGER { use_declare_fetch = 65539, use_server_side_prepare, fetch };
   int attribute(SQLINTEGER which) const {
     SQLINTEGER value = 0;
@@ -184,8 +186,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   }
 
   // The driver goes back to a savepoint of its own after each failure, also after a deadlock. But it can be told to
-  // undo the whole transaction, and does so without a word when it has forgotten the savepoint: then the next statement
-  // begins a new one.
+  // undo the whole transaction, and does so without a word when it has forgotten the savepoint: then our question
+  // begins a new one, and both have the same time.
   bool gave_up(const Diagnostic&) override {
     return changed_ && ask(u"select (transaction_timestamp() = statement_timestamp())::integer") == u"1";
   }
