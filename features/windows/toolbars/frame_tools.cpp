@@ -184,7 +184,7 @@ void FN_ApplicationFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint16_t field
     if (const Ref<ToolSet> set = window->tools) apply_application_field(*set, object, field);
 }
 
-// ---- Functions
+// ---- Functions. `method` (method.h) finds the window whose function a script has called, and reads the arguments.
 
 int32_t fnGetToolbar(ObThis* s, uint32_t) {
   using Place = std::optional<RefPackage*>;  // a variable for an answer, which the script may leave out

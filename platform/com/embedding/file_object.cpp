@@ -79,7 +79,7 @@ class FileObject final : public BuiltIn, public IPersistFile {
     if (bytes->size() > StreamData::longest) return STG_E_MEDIUMFULL;
     name_ = safe_name(path_);
     bytes_ = std::move(*bytes);
-    dirty_ = true;
+    dirty_ = true;  // no storage has the object yet
     return S_OK;
   }
   HRESULT Save(const OLECHAR*) override { return E_NOTIMPL; }
@@ -162,20 +162,19 @@ class FileObject final : public BuiltIn, public IPersistFile {
   }
 
  private:
-  bool write_copy() try {
+  // Writes the copy for other programs. If that fails, `copy_` is empty.
+  void write_copy() try {
     if (folder_.empty()) {
       std::string folder = std::filesystem::temp_directory_path() / "kx-XXXXXX";
-      if (!mkdtemp(folder.data())) return false;
+      if (!mkdtemp(folder.data())) return;
       folder_ = folder;
     }
     copy_ = folder_ + "/" + name_;
     FileReplacement file(copy_, /*old=*/-1, /*permissions=*/0600);
     file.commit(bytes_);
     written_ = stamp();
-    return true;
   } catch (const std::system_error&) {
     copy_.clear();
-    return false;
   }
   // When the copy was last written to.
   std::filesystem::file_time_type stamp() const {

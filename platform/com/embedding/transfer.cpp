@@ -89,7 +89,7 @@ HRESULT make(const CLSID& wanted, Ref<IOleObject>& out) {
 // Loads an object and gives it its site. Some objects want to know their site before they are loaded, others can't bear
 // that.
 template <class Load>
-HRESULT place(IOleObject* object, IOleClientSite* site, Load&& load) {
+HRESULT load_at_site(IOleObject* object, IOleClientSite* site, Load&& load) {
   uint32_t status = 0;
   object->GetMiscStatus(&status);
   const bool site_comes_first = status & OLEMISC_SETCLIENTSITEFIRST;
@@ -171,13 +171,13 @@ HRESULT OleCreate(const CLSID* id, IOleClientSite* site, IOleObject** out) {
   Ref<IOleObject> object;
   const HRESULT made = make(*id, object);
   if (FAILED(made)) return made;
-  const HRESULT placed = place(object.get(), site, [&]() -> HRESULT {
+  const HRESULT begun = load_at_site(object.get(), site, [&]() -> HRESULT {
     if (const Ref persist = query<IPersistStorage>(object.get())) return persist->InitNew();
     const Ref persist = query<IPersistStreamInit>(object.get());
     if (!persist) return S_OK;
     return persist->InitNew();
   });
-  if (FAILED(placed)) return placed;
+  if (FAILED(begun)) return begun;
   *out = object.take();
   return S_OK;
 }
@@ -216,7 +216,7 @@ HRESULT OleLoad(IStorage* storage, IOleClientSite* site, IOleObject** out) {
   *out = nullptr;
   const std::shared_ptr<Element> element = element_of(storage);
   if (!element) return E_INVALIDARG;
-  const std::shared_ptr<Element> own = control_data(*element);
+  const std::shared_ptr<Element> own = control_data(*element);  // null for all objects but controls
   const CLSID id = class_in(*element);
   Ref<IOleObject> object;
   const HRESULT made = make(id, object);
@@ -224,7 +224,7 @@ HRESULT OleLoad(IStorage* storage, IOleClientSite* site, IOleObject** out) {
     *out = new_kept_object(element, id).take();
     return S_OK;
   }
-  const HRESULT loaded = place(object.get(), site, [&] {
+  const HRESULT loaded = load_at_site(object.get(), site, [&] {
     Ref<IStream> stream;
     storage->OpenStream(control_stream, stream.out());
     const Ref data = own ? storage_on(own) : Ref(storage);

@@ -12,7 +12,7 @@ static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
 // A text as the functions of ODBC take it. They don't change it.
 inline SQLWCHAR* wide(const char16_t* text) { return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text)); }
 
-// An environment, connection or statement.
+// Owns a handle of the driver manager: for an environment, a connection or a statement.
 template <SQLSMALLINT Kind>
 class OdbcHandle {
  public:
