@@ -385,7 +385,7 @@ int SqliteConnection::bind_value(Prepared& prepared, int marker, Value value, bo
 
 // Readies the connection for a statement that may change something.
 bool SqliteConnection::prepare_change(const Prepared& prepared) {
-  for (SqliteStatement* other : open_) other->read_ahead();
+  for (SqliteStatement* other : open_) other->read_ahead();  // so that they give the rows as they are now
   if (!in_transaction_ || is_writing() || prepared.stands_alone) return true;
   return run_plain("begin immediate").ok();
 }
@@ -397,10 +397,10 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
   sqlite3_stmt* handle = prepared->handle.get();
   const bool gives_rows = result && sqlite3_column_count(handle) > 0;
   if (lost_) return fail(code_refused, lost_message);
-  if (!bind(*prepared, values, gives_rows)) return outcome_;
+  if (!bind(*prepared, values, /*copy=*/gives_rows)) return outcome_;  // the caller's blobs may end before the rows
   if (!prepared->reads && !prepare_change(*prepared)) return outcome_;
   const bool was_writing = is_writing();
-  const bool rolls_back = prepared->rolls_back;
+  const bool rolls_back = prepared->rolls_back;  // kept, since `prepared` is handed over below
   if (gives_rows) {
     const bool counts = prepared->counts;
     auto statement = std::make_unique<SqliteStatement>(*this, std::move(prepared), scrolls);
