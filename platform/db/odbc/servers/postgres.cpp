@@ -29,6 +29,8 @@ const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::t
                                                {u"bytea", SQL_LONGVARBINARY, Type::blob, false, false},
                                                {u"bool", SQL_BIT, Type::boolean, false, false}};
 
+// The server would let statements wait for locks without end, and can refuse to write over what others have changed:
+// that is what PatientServer and GuardingServer (driver.h) are for.
 class Postgres final : public OdbcConnection, public PatientServer, public GuardingServer {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
@@ -68,6 +70,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     if (const auto* moment = std::get_if<DateTime>(&value)) {
       return text + word_for(*moment, u"::date", u"::time", u"::timestamp");
     }
+    // The general form is X'..'.
     if (std::holds_alternative<Bytes>(value)) return u"E'\\\\x" + text.substr(2) + u"::bytea";
     return text;
   }
@@ -102,8 +105,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     limited_ = done && !is_local;
   }
 
-  // The server says so from the isolation level "repeatable read" on. The state stands for "could not serialize
-  // access".
+  // From the isolation level "repeatable read" on, the server refuses to write over a row that others have changed. The
+  // state 40001 stands for "could not serialize access".
   bool was_overtaken() const override {
     return outcome_.has_failed() && outcome_.message.starts_with(u"SQLSTATE = 40001");
   }
@@ -167,7 +170,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   }
 
  private:
-  // The driver's own attributes, named as its options.
+  // The driver's own attributes of a connection, named as the options that set them. `fetch` is how many rows it reads
+  // at once from a cursor on the server.
   enum : SQLINTEGER { use_declare_fetch = 65539, use_server_side_prepare, fetch };
   int attribute(SQLINTEGER which) const {
     SQLINTEGER value = 0;
@@ -182,8 +186,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   }
 
   // The driver goes back to a savepoint of its own after each failure, also after a deadlock. But it can be told to
-  // undo the whole transaction, and does so without a word when it has forgotten the savepoint: then the next statement
-  // begins a new one.
+  // undo the whole transaction, and does so without a word when it has forgotten the savepoint: then our question
+  // begins a new one, and both have the same time.
   bool gave_up(const Diagnostic&) override {
     return changed_ && ask(u"select (transaction_timestamp() = statement_timestamp())::integer") == u"1";
   }
@@ -260,11 +264,11 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
       convert(written, Type::text, slot.text);
       to_utf8(slot.text, slot.encoded);
     } else {
-      return slot.set(value, false);
+      return slot.set(value, /*narrow=*/false);
     }
     slot.kind = SQL_C_CHAR;
     slot.length = SQLLEN(slot.encoded.size());
-    return {SQL_VARCHAR, slot.encoded.size(), 0, slot.encoded.c_str()};
+    return {.type = SQL_VARCHAR, .size = slot.encoded.size(), .digits = 0, .data = slot.encoded.c_str()};
   }
 
   void refine(Column& column, SQLHSTMT, size_t) override {
@@ -284,7 +288,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return types_.write_types(text, values);
   }
 
-  // The driver's form only calls functions.
+  // The usual text, which the driver translates, only calls functions. For a procedure the server wants "call".
   std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool gives_value) override {
     const auto [known, is_new] = is_procedure_.try_emplace(stored_name(name.substr(name.rfind(u'.') + 1)));
     if (is_new) {
@@ -314,13 +318,13 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   }
 
   const bool server_cursors_ = attribute(use_declare_fetch);
-  const int rows_at_once_ = attribute(fetch);  // that the driver reads from one
+  const int rows_at_once_ = attribute(fetch);  // how many the driver reads from such a cursor
   ValueTypes types_{{.ask = [this](std::u16string_view question) { return ask_before_statement(question); },
                      .takes_backslashes = [this] { return takes_backslashes(); },
                      .inlines = [this](std::u16string_view text) { return inlines_values(text); }}};
-  std::map<std::u16string, bool> is_procedure_;
-  bool has_commas_ = false;  // in money, unless it is told otherwise
-  bool limited_ = false;     // how long a statement waits for locks, outside transactions
+  std::map<std::u16string, bool> is_procedure_;  // by name; false: a function
+  bool has_commas_ = false;  // the server writes money with a decimal comma, unless it is told otherwise
+  bool limited_ = false;     // `limit_waits` has set a limit that doesn't end with a transaction
 };
 
 }  // namespace

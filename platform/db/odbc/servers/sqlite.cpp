@@ -12,6 +12,7 @@ namespace {
 // The driver writes numbers with 15 digits. Some doubles need up to 17, and would be stored as another number.
 bool survives_driver(double number) { return parse_double(double_text(number, 15)) == number; }
 
+// The same database as in platform/db/sqlite/, whose rules.h says what holds for both ways to it.
 class SqliteOdbc final : public OdbcConnection {
  public:
   SqliteOdbc(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
@@ -171,8 +172,8 @@ class SqliteOdbc final : public OdbcConnection {
   SQLSMALLINT c_type_of(const Column& column) override { return column.type == Type::blob ? SQL_C_BINARY : SQL_C_CHAR; }
 
   std::map<std::u16string, std::vector<Column>> tables_;  // the columns of those that results have named
-  std::vector<bool> divided_;                             // which markers of the statement at hand stand in a division
-  size_t next_marker_ = 0;                                // the one whose value is set next
+  std::vector<bool> divided_;  // which markers of the statement at hand stand in a division (divided_markers)
+  size_t next_marker_ = 0;     // the one whose value is set next
 };
 
 }  // namespace
