@@ -318,8 +318,12 @@ Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::spa
     put(key, given_type.id);
     put(key, given_type.group);
     put(key, argument.variable);
-    put(key, given_type.is_array ? given_type.bounds.data() : nullptr);
     put(key, given_type.is_array);
+    put(key, given_type.bounds.size());
+    for (const ArrayBound& bound : given_type.bounds) {
+      put(key, bound.lower);
+      put(key, bound.upper);
+    }
   }
   auto [known, added] = calls_.try_emplace(std::move(key));
   if (!added) return known->second;
