@@ -8,8 +8,9 @@ namespace kx::compiler {
 
 namespace {
 
-// How many slots a row of the instruction table takes or leaves: one for each letter, and a digit before a letter means
-// as many as that operand says.
+// How many slots of the stack an instruction takes or leaves. `letters` is from the table of instructions: a letter
+// stands for one slot; with a digit in front, for as many as the operand with that number says. `words`: opcode and
+// operands.
 int slots(std::string_view letters, std::span<const uint16_t> words) {
   int count = 0;
   for (size_t i = 0; i < letters.size(); ++i) {
@@ -74,8 +75,9 @@ void PCode::jump(Opcode op, Label to, Label second) {
 
 void PCode::line(uint32_t line) {
   auto& lines = routine_.code.lines;
-  const auto pc = uint16_t(std::min<size_t>(code_.size() * 2, UINT16_MAX));
+  const auto pc = uint16_t(std::min<size_t>(code_.size() * 2, UINT16_MAX));  // bytes, two for each word
   const auto number = uint16_t(std::min<uint32_t>(line, UINT16_MAX));
+  // A line without instructions needs no entry.
   if (!lines.empty() && lines.back().pc == pc) lines.back().line = number;
   else lines.push_back({number, pc});
 }
@@ -88,7 +90,7 @@ uint32_t PCode::constant(const void* data, PoolKind kind, size_t size, uint16_t 
   return known->second;
 }
 
-// Arrays have their bounds beside them, and a blob of a fixed length has that for its value.
+// An array variable has its bounds beside it. A blob of fixed length has that length for its first value.
 uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode) {
   const auto flags = uint16_t(node_flags(type) | mode);
   if (type.is_array) {
@@ -100,7 +102,7 @@ uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t lo
   return index;
 }
 
-// The variable's value is its statement record.
+// The variable's first value tells where the record of its SQL statement is.
 uint16_t PCode::cursor(std::u16string_view name, bool procedure, uint32_t record) {
   const Type type = procedure ? type_dbproc : type_cursor;
   const uint16_t index = variable(name, type, type.id);
@@ -117,7 +119,7 @@ uint16_t PCode::hidden(const Type& type, uint16_t local_class) {
 
 bool PCode::finish() {
   routine_.code.depth = uint16_t(std::min<int>(deepest_, UINT16_MAX));
-  if (code_.size() * 2 > UINT16_MAX) return false;
+  if (code_.size() * 2 > UINT16_MAX) return false;  // a target is a 16-bit number of bytes
   for (auto& [word, label] : jumps_) code_[word] = uint16_t(places_[label]);
   return true;
 }
