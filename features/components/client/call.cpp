@@ -220,9 +220,10 @@ void VEK_MARSHALING::take_declared_type(ObThis* s, OBDATA& result) const {
   if (result_.array || result_.node.type == type_void) return;
   OT_EXPR_STACK_SLOT value;
   value.set(result);
+  const bool is_copied = value.node.mark == mark_borrowed;  // of a decimal, the slot has a copy
   ot_convert_any(s, value, class_handle(result_.node.group, result_.node.type));
   const OBDATA converted = ot_own_value(s, value.node);
-  if (value.node.mark == mark_borrowed) ot_free_out_node(s, result);
+  if (is_copied) ot_free_out_node(s, result);
   result = converted;
 }
 
