@@ -2,7 +2,7 @@
 // memory as the message claims to need, however slowly it arrives, so strangers could use up both. Here the port's one
 // thread gathers the message of a stranger until it is whole, and the message may neither be long nor take long.
 // Whoever has logged in, or names an object that only clients know, is a known client: the ORB reads his messages as
-// they come.
+// they come. All others are strangers.
 #include "features/components/orb/internal.h"
 
 #include <netdb.h>
@@ -43,9 +43,9 @@ using Clock = std::chrono::steady_clock;
 constexpr size_t header_size = 12;                // of a message: GIOP, version, flags, kind, size
 constexpr size_t longest_of_stranger = 64 << 10;  // bytes behind the header
 constexpr size_t key_is_within = 1024;            // a message names its object within so many bytes from its start
-constexpr size_t most_strangers = 1000;           // fewer when the process may open few files
+constexpr size_t most_strangers = 1000;           // who are silent; fewer when the process may open few files
 constexpr size_t most_heard = 200;                // strangers whose messages have a thread
-constexpr std::chrono::seconds to_send{10};       // a stranger's message
+constexpr std::chrono::seconds to_send{10};       // the time that a stranger has for his first message
 constexpr int patience = 60'000;  // milliseconds, with a client who neither sends on nor takes his answer
 
 // A connection's socket, with or without TLS. Nothing here waits for the other side.
@@ -134,6 +134,7 @@ class Port;
 // One client's connection. A stranger's message is gathered here, by the port's thread; then the ORB reads it.
 class Connection final : public giopConnection {
  public:
+  // `mine` and `peer`: the addresses of both sides, as uri() writes them.
   Connection(Port&, FileDescriptor, bool encrypted, std::string mine, std::string peer);
   ~Connection() override;
 
@@ -165,14 +166,15 @@ class Connection final : public giopConnection {
   int descriptor() const { return socket_.descriptor(); }
   bool is_known() const { return known_; }
   void admit() { known_ = true; }
-  std::u16string who() const { return to_utf16(peer_.substr(peer_.find(':', 5) + 1)); }  // giop:tcp:HOST:PORT
+  // HOST:PORT of the client, whose address is giop:tcp:HOST:PORT.
+  std::u16string who() const { return to_utf16(peer_.substr(peer_.find(':', std::strlen("giop:")) + 1)); }
 
   // Where the client stands with the port, whose lock guards it. A stranger is silent until his message is whole, waits
-  // for a thread, and then is heard.
+  // for a thread, and then is heard: the thread reads and answers the message. Who is leaving has been sent away.
   enum Standing : uint8_t { silent, leaving, waiting, heard, known };
   Standing standing = silent;
-  Clock::time_point since = Clock::now();
-  bool has_been_heard = false;
+  Clock::time_point since = Clock::now();  // when a silent stranger became silent
+  bool has_been_heard = false;             // he has sent a whole message before
 
  private:
   template <class Move>
@@ -188,12 +190,14 @@ class Connection final : public giopConnection {
   size_t taken_ = 0;      // how many bytes of that the ORB has read
   std::atomic<bool> known_ = false;
   std::atomic<bool> over_ = false;
-  bool begun_ = false;
-  bool orb_has_more_ = false;
+  bool begun_ = false;         // the ORB has called setSelectable() before
+  bool orb_has_more_ = false;  // the ORB has read a part of the next message already
 };
 
+// The port with all its connections.
 class Port final : public giopEndpoint {
  public:
+  // `address`: tcp:HOST:PORT or ssl:HOST:PORT.
   explicit Port(const std::string& address) : type_("giop:" + address.substr(0, 3)), address_(address.substr(4)) {}
 
   // ---- For the ORB
@@ -210,6 +214,7 @@ class Port final : public giopEndpoint {
 
   // ---- For the connections
 
+  // Makes a new connection known to epoll, which looks at it only after watch().
   void add(Connection& c) {
     epoll_event event{.events = EPOLLONESHOT, .data = {.ptr = &c}};
     ::epoll_ctl(watched_.get(), EPOLL_CTL_ADD, c.descriptor(), &event);
@@ -236,11 +241,11 @@ class Port final : public giopEndpoint {
   const std::string type_;     // giop:tcp
   const std::string address_;  // HOST:PORT
   orbServer::EndpointList addresses_;
-  FileDescriptor listening_;
-  FileDescriptor watched_;
-  giopConnection::notifyReadable_t notify_ = nullptr;
-  void* cookie_ = nullptr;
-  Clock::time_point looked_ = Clock::now();
+  FileDescriptor listening_;                           // the socket to which clients connect
+  FileDescriptor watched_;                             // epoll's list of that socket and all connections
+  giopConnection::notifyReadable_t notify_ = nullptr;  // the ORB's function that gives a connection a thread
+  void* cookie_ = nullptr;                             // what the ORB wants that function to get
+  Clock::time_point looked_ = Clock::now();            // when end_late_ones() last looked
   size_t most_silent_ = most_strangers;
   std::mutex mutex_;               // guards all that follows
   std::list<Connection*> silent_;  // strangers whose messages aren't whole; who has been silent for longest comes first
@@ -514,7 +519,7 @@ void Port::notice(Connection& c) {
     notify_(cookie_, &c);
   } catch (...) {  // there is no memory for a thread, so try again in 10 milliseconds
     ::poll(nullptr, 0, 10);
-    watch(c, true);
+    watch(c, /*at_once=*/true);
   }
 }
 
@@ -546,7 +551,7 @@ void Port::end_hearing(Connection& c) {
   waiting_.pop_front();
   next.standing = Connection::heard;
   ++heard_;
-  watch(next, true);
+  watch(next, /*at_once=*/true);
 }
 
 void Port::expect(Connection& c) {
@@ -571,7 +576,7 @@ void Port::remove(Connection& c) {
 struct PortMaker final : giopTransportImpl {
   PortMaker() : giopTransportImpl("giop:port") {}
   giopEndpoint* toEndpoint(const char* address) override {
-    static Port* const only = new Port(address);  // some connections end with the process
+    static Port* const only = new Port(address);  // never destroyed: some connections last until the process ends
     return only;
   }
   giopAddress* toAddress(const char*) override { return nullptr; }
@@ -580,7 +585,7 @@ struct PortMaker final : giopTransportImpl {
   const omnivector<const char*>* getInterfaceAddress() override { return nullptr; }
 };
 
-thread_local Connection* calling = nullptr;
+thread_local Connection* calling = nullptr;  // the connection whose request this thread handles
 
 // The ORB calls this on the thread that handles a request, before the object gets it.
 CORBA::Boolean note_caller(omniInterceptors::serverReceiveRequest_T::info_T& info) {
