@@ -334,7 +334,11 @@ Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::spa
   std::vector<CallArgument> arguments;
   for (const GivenArgument& argument : given) {
     const Type& given_type = argument.type;
-    arguments.push_back({given_type.id, given_type.group, given_type.is_array, argument.variable, given_type.bounds});
+    arguments.push_back({.type = given_type.id,
+                         .group = given_type.group,
+                         .is_array = given_type.is_array,
+                         .assignable = argument.variable,
+                         .bounds = given_type.bounds});
   }
   CallMatch match;
   const MemberAccess access = ob_get_proto_access_type(s_, type, user);

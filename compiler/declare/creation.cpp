@@ -18,7 +18,7 @@ bool GroupCompiler::is_a(const ClassPlace& type, std::u16string_view system_clas
 }
 
 // Whether an ancestor that isn't built in has a script for this event, `create` or `destroy`.
-bool GroupCompiler::has_made(const ClassPlace& type, std::u16string_view event) {
+bool GroupCompiler::inherits_script(const ClassPlace& type, std::u16string_view event) {
   const std::u16string name = u"+" + std::u16string(event);  // as tables of routines name events
   ClassPlace ancestor = ob_get_parent_class(s_, type);
   while (ancestor && !ancestor.is_system()) {
@@ -44,9 +44,9 @@ std::u16string GroupCompiler::creation_text(const ClassPlace& type) {
     if (ob_get_parent_class(s_, type).is_system()) inner = graph_parts(type, /*path=*/{}) + inner;
     return inner.empty() ? inner : inherited + inner;
   }
-  // The ancestor's event runs the constructor, which may use the inner objects.
-  if (has_made(type, u"create")) return inner.empty() ? inner : inner + inherited;
-  const bool has_constructor = find_prototype(type, u"constructor", true) != none;
+  // The ancestor's event runs the constructor, which may use the inner objects, so these are made before.
+  if (inherits_script(type, u"create")) return inner.empty() ? inner : inner + inherited;
+  const bool has_constructor = find_prototype(type, u"constructor", /*event=*/true) != none;
   if (inner.empty() && !has_constructor) return {};
   return inherited + inner + u"this.event constructor()\n";
 }
@@ -68,10 +68,11 @@ std::u16string GroupCompiler::destruction_text(const ClassPlace& type) {
     }
     return text + inherited;
   }
-  if (has_made(type, u"destroy") || find_prototype(type, u"destroy", true) != none) return {};
+  // An ancestor's script does it all, or the source has a script of its own.
+  if (inherits_script(type, u"destroy") || find_prototype(type, u"destroy", /*event=*/true) != none) return {};
   if (is_a(type, u"window")) return inherited + u"destroy this.menuid\n";
   if (is_a(type, u"graphicobject")) return {};
-  if (find_prototype(type, u"destructor", true) == none) return {};
+  if (find_prototype(type, u"destructor", /*event=*/true) == none) return {};
   return u"this.event destructor()\n" + inherited;
 }
 
@@ -124,7 +125,7 @@ std::u16string GroupCompiler::values_of_parts(const ClassPlace& type) {
 std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string_view path) {
   const std::u16string before = path.empty() ? u"this." : std::u16string(path) + u".";
   std::u16string text;
-  for (const FieldInfo& field : ob_get_type_field_info(s_, type, true)) {
+  for (const FieldInfo& field : ob_get_type_field_info(s_, type, /*slots_only=*/true)) {
     const ClassPlace part = ob_find_class(s_, field.type);
     if (!part || !part.is_system()) continue;
     const bool is_axis = part.name() == u"graxis";
@@ -132,7 +133,7 @@ std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string
     const std::u16string place = before + std::u16string(field.name);
     text += place + u" = create " + std::u16string(part.name()) + u"\n";
     if (is_axis) text += graph_parts(part, place);
-    // Values are read off a grid, which the other axes don't begin with.
+    // The axis of the values begins with grid lines and without a line of its own, unlike the others.
     if (field.name == u"values")
       text += place + u".majorgridline = linestyle`continuous\n" + place + u".primaryline = linestyle`noline\n";
   }
@@ -142,6 +143,7 @@ std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string
 // An application's global objects, with the classes that `global variables` give them.
 std::u16string GroupCompiler::application_text() {
   // clang-format off
+  // Those of globals_of_every_application, each with its usual class.
   static const struct { std::u16string_view name, type; } globals[] = {
       {u"message", u"message"}, {u"sqlca", u"transaction"}, {u"sqlda", u"dynamicdescriptionarea"},
       {u"sqlsa", u"dynamicstagingarea"}, {u"error", u"error"}};

@@ -79,7 +79,7 @@ class GroupCompiler {
   std::u16string application_text();
   void add_made_event(const ClassPlace&, std::u16string_view name, std::u16string text);
   void write_made_events();
-  bool has_made(const ClassPlace&, std::u16string_view event);
+  bool inherits_script(const ClassPlace&, std::u16string_view event);
   bool is_a(const ClassPlace&, std::u16string_view system_class);
 
   void check_header(const Prototype&, const Target&);

@@ -1,4 +1,5 @@
-// Writes the p-code of one script. Types are known before code is written: every operand is converted right after it.
+// Writes the p-code of one script. The types of all expressions are known by then, so each
+// operand is converted to the type that is needed as soon as it has been pushed.
 #pragma once
 #include "compiler/check/builtins.h"
 #include "compiler/check/check.h"
@@ -43,7 +44,8 @@ class CodeWriter {
   static Hold held_value(const Type& type);  // of a variable, field or item
   static constexpr int top = 1;              // which slot an instruction means, counted from the top of the stack
 
-  // What the instructions of a family are called: ADD_LONG, ADD_DOUBLE ...
+  // What an instruction does. Each of these has an instruction for every type that it works with: ADD_LONG, ADD_DOUBLE
+  // ...
   // clang-format off
   enum class Act : uint8_t {
     add, subtract, multiply, divide, power, negate, equal, not_equal, less, less_equal, greater, greater_equal,
@@ -53,10 +55,10 @@ class CodeWriter {
   // clang-format on
   static Act act_of(Op op);
   static Opcode opcode(Act act, uint16_t type);
-  static Opcode conversion(uint16_t from, uint16_t to);
+  static Opcode conversion(uint16_t from, uint16_t to);  // SM_NOOP: there is nothing to convert
 
   // expressions.cpp
-  static bool faulty(const Expr& e);
+  static bool faulty(const Expr& e);     // has an error, which has been reported
   Hold push(Expr& e, const Type& want);  // pushes the value for an instruction that only looks at it
   void keep(Expr& e, const Type& want);  // pushes the value for an instruction that takes it over; a lent one is copied
   Hold raw(Expr& e);                     // pushes the value in the expression's own type
@@ -75,9 +77,9 @@ class CodeWriter {
   Hold convert_array(const Type& from, const Type& to, Hold hold);
   void make_private(const Type& type, Hold hold);  // copies the value on top of the stack if it is lent
   void receiver(Expr* left, uint16_t depth);       // pushes the object that has a field or function
-  void subscripts(Expr& e, const Type& array);
-  void array_index(Expr& e, const Type& array);
-  void array_bounds(const Type& array);
+  void subscripts(Expr& e, const Type& array);     // pushes one index for all subscripts, counted from 0
+  void array_index(Expr& e, const Type& array);    // does the work of subscripts()
+  void array_bounds(const Type& array);            // pushes the bounds that a converted array is to have
 
   // calls.cpp
   Hold call(Expr& e);
@@ -90,7 +92,8 @@ class CodeWriter {
   Hold property_item(Expr& e);
   const Target* getter(Expr& property, Name function, std::span<Expr*> arguments);  // null when there is none
   Hold property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted);
-  bool push_reference(Expr& e, bool grows = true);  // true: a package that has to be freed
+  // For a ref parameter. `grows`: an unbounded array gets the item if need be. True: a package that has to be freed.
+  bool push_reference(Expr& e, bool grows = true);
 
   // assignments.cpp
   // Where a value is to be stored, which lies on the stack: an address or, for a field or item of an object, a package
@@ -144,8 +147,8 @@ class CodeWriter {
   void leave_tries(size_t down_to);  // runs the `finally` parts of all try statements but the outer `down_to`
   uint16_t new_variable(Name name, const Type& type);
   bool add_local(const Variable& v, const Type& type);
-  void finish(bool event = false);
-  void check_size(uint32_t line);
+  void finish(bool event = false);  // returns at the end of the script; a function with a result has an error there
+  void check_size(uint32_t line);   // reports a script that is too large
 
   // sql.cpp
   // A cursor or procedure that a statement names, with its declaration.

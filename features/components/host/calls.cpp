@@ -93,8 +93,8 @@ class ClientArguments {
   ClientArguments(ObThis* s, const ComponentRoutine& routine)
       : list(s), marks(routine.arguments.size() + 1), s_(s), routine_(routine) {}
 
-  // False when the request doesn't fit the declaration. `null_marks`: the request says of each argument whether it is
-  // null.
+  // False when the request doesn't fit the declaration. `null_marks`: behind the arguments, the request says of each
+  // whether it is null.
   bool read(ComponentValueReader& reader, bool null_marks) {
     for (const ComponentRoutine::Argument& declared : routine_.arguments) {
       OBDATA value = node_empty(type_any);
@@ -267,7 +267,7 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
   } else if (signalled_ || (!done && !stream.status)) {
     error = true;
     ErrorStruct met;
-    if (signalled_) met = *signalled_;
+    if (signalled_) met = *signalled_;  // an error that was raised without an exception
     else met = _rt_build_error_struct(s_, err_ole_function, operation);
     why = met.text;
     write_runtime_error(stream, met);
@@ -282,12 +282,12 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
              component->settings.package, component->settings.name, why);
     failed_ = true;
   }
-  if (!errors_roll_back()) return;
+  if (!errors_roll_back()) return;  // a setting of the host
   if (current_transaction()) current_transaction()->mark_rollback();
   else if (vote_ == set_complete) vote_ = set_abort;
   if (!failed_in_script) return;
 
-  // An object that can serve one client after the other keeps nothing for this one, so it can end at once.
+  // An object that can serve one client after the other keeps nothing for this one, so its work for him is done.
   if (find_event(u"kxm_component_canbepooled")) done_ = true;
 
   // The client may try again if the database has only failed for a time and nothing remains of the work. If nobody

@@ -161,6 +161,7 @@ class Connection final : public giopConnection {
 
   // ---- For the port
 
+  // Reads what has arrived of a stranger's message, and tells how far that is. over: the connection has to end.
   enum Progress : uint8_t { unfinished, whole, over };
   Progress gather();
   int descriptor() const { return socket_.descriptor(); }
@@ -186,12 +187,12 @@ class Connection final : public giopConnection {
   const std::string mine_;
   const std::string peer_;
   std::string certificate_;
-  std::string gathered_;  // a stranger's message, until the ORB has read it
-  size_t taken_ = 0;      // how many bytes of that the ORB has read
-  std::atomic<bool> known_ = false;
-  std::atomic<bool> over_ = false;
-  bool begun_ = false;         // the ORB has called setSelectable() before
-  bool orb_has_more_ = false;  // the ORB has read a part of the next message already
+  std::string gathered_;             // a stranger's message, until the ORB has read it
+  size_t taken_ = 0;                 // how many bytes of that the ORB has read
+  std::atomic<bool> known_ = false;  // the client is no stranger
+  std::atomic<bool> over_ = false;   // the connection has been shut down
+  bool begun_ = false;               // the ORB has called setSelectable() before
+  bool orb_has_more_ = false;        // the ORB has read a part of the next message already
 };
 
 // The port with all its connections.
@@ -230,9 +231,9 @@ class Port final : public giopEndpoint {
   void remove(Connection&);
 
  private:
-  void notice(Connection&);
-  bool hear(Connection&);
-  void end_hearing(Connection&);
+  void notice(Connection&);       // something has arrived, or the connection has ended
+  bool hear(Connection&);         // false: no thread is free for this stranger, so he waits
+  void end_hearing(Connection&);  // the thread of a stranger is free for the next one
   FileDescriptor accept(sockaddr_storage& peer, socklen_t& size);
   void make_room(size_t for_strangers);
   void end_late_ones();
@@ -343,8 +344,9 @@ int Connection::Recv(void* to, size_t size, const omni_time_t& deadline) {
   return move(POLLIN, deadline, [&] { return socket_.read(to, size); });
 }
 
-// The ORB begins with 1, says 0 or 1 before each call, and 2 when the thread has answered and leaves. Each connection
-// has one thread at a time, so that there is nothing to look for meanwhile.
+// The ORB asks for the next message to be watched for. It does so with `now` 1 in the beginning, with 0 or 1 before
+// each call, and with 2 when the thread has answered and leaves. Each connection has one thread at a time, which reads
+// everything that comes, so the port watches only when there is none.
 void Connection::setSelectable(int now, CORBA::Boolean data_in_buffer) {
   orb_has_more_ |= data_in_buffer;
   const bool begins = !begun_;

@@ -33,7 +33,7 @@ bool convert(ObThis* s, OBDATA& value, const OB_GROUP_DATA& group, const Paramet
   const OBDATA declared = empty_value(s, group, parameter.type);
   if (value.is_array() && parameter.is_array()) return true;
   if (value.is_null()) {
-    value = parameter.is_array() ? node_array(nullptr, parameter.type, declared.group) : declared;
+    value = parameter.is_array() ? node_array(/*array=*/nullptr, parameter.type, declared.group) : declared;
     value.flags |= flag_null;
     return true;
   }
@@ -57,6 +57,7 @@ CallInfo::CallInfo(Context& context, const ExtensionRoutine& routine)
       parameters_(routine.group->types.arguments.at(routine.prototype->parameters,
                                                     routine.prototype->parameter_count() * sizeof(Parameter))) {
   const uint16_t type = routine.prototype->return_type;
+  // For these numbers empty_value() answers the same, but costs a call.
   if (is_numeric(type) && type != type_decimal) list_.result.own = node_empty(type);
   else list_.result.own = empty_value(context.s, *routine.group, type);
   args = &list_;
