@@ -54,7 +54,8 @@ bool GroupCompiler::declare() {
   const ClassPlace primary = ob_find_class(s_, &group_, ob_type_reference(group_, name_));
   if (!primary) {
     if (!errors_.count())
-      errors_.add(1, u"this file declares no 'global type' or 'global function' %s, which its name promises", name_);
+      errors_.add(/*line=*/1, u"this file declares no 'global type' or 'global function' %s, which its name promises",
+                  name_);
     errors_.lose(name_);
     return false;
   }
@@ -117,9 +118,9 @@ bool GroupCompiler::check_room() {
     if (is_full(type->modules, type.get(), u"functions and events, with the global functions that it calls"))
       return false;
   }
-  if (is_full(group_.shared, nullptr, u"shared and global variables")) return false;
-  if (is_full(group_.types.types, nullptr, u"types, with those that it uses")) return false;
-  return !is_full(group_.types.enum_values, nullptr, u"enumerated values");
+  if (is_full(group_.shared, /*type=*/nullptr, u"shared and global variables")) return false;
+  if (is_full(group_.types.types, /*type=*/nullptr, u"types, with those that it uses")) return false;
+  return !is_full(group_.types.enum_values, /*type=*/nullptr, u"enumerated values");
 }
 
 // ---- Types
@@ -313,7 +314,8 @@ void GroupCompiler::check_header(const Prototype& header, const Target& target) 
   }
   if (model_.place(model_.ancestor(model_.self())).is_system()) return;  // no inherited script to compare with
 
-  // A call with just these arguments finds this function, unless an inherited one gets in its way.
+  // A call with just these arguments finds this function, unless an inherited one gets in its way. Nobody's access
+  // rights matter for that, as with the functions of a property, so find_accessor() answers.
   std::vector<GivenArgument> given;
   for (const Argument& declared : target.arguments) given.push_back({.type = declared.type, .variable = true});
   const Found found = model_.find_accessor(model_.self(), header.name, given);
@@ -333,7 +335,8 @@ void GroupCompiler::write_script(Piece& piece) {
   const OB_PROTOTYPE& prototype = type.prototypes[piece.prototype];
   Routine* routine = ob_fetch_routine(type, prototype.routine);
   model_.set_self(piece.place);
-  const Target& target = *model_.target({piece.place, &prototype, piece.prototype, prototype.slot});
+  const Target& target =
+      *model_.target({.owner = piece.place, .prototype = &prototype, .index = piece.prototype, .slot = prototype.slot});
   check_header(script->header, target);
   routine->source = to_utf8(text_of(*piece.block));
   const uint32_t line_before = script->header.place.line - 1;

@@ -45,8 +45,9 @@ uint16_t node_flags(const Type& type) {
   }
   if (type.id == type_decimal) flags |= uint16_t(type.places << places_shift);
   if (type.id == type_blob && type.size) {  // its node holds the size: PCode::variable()
+    constexpr uint16_t fixed_length = 1;    // where a decimal has its places
     style = style_long;
-    flags |= 1 << places_shift;
+    flags |= fixed_length << places_shift;
   }
   return uint16_t(flags | style << style_shift);
 }
@@ -63,6 +64,7 @@ void PCode::write(std::span<const uint16_t> words) {
   deepest_ = std::max(deepest_, depth_);
 }
 
+// The targets are the words behind the opcode. finish() fills them in.
 void PCode::jump(Opcode op, Label to, Label second) {
   jumps_.push_back({uint32_t(code_.size() + 1), to.id});
   if (second.id < 0) {
@@ -94,10 +96,10 @@ uint32_t PCode::constant(const void* data, PoolKind kind, size_t size, uint16_t 
 uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode) {
   const auto flags = uint16_t(node_flags(type) | mode);
   if (type.is_array) {
-    const ArrayBounds bounds{type.bounds.empty(), 0, {type.bounds.begin(), type.bounds.end()}};
-    return ob_array_declare(routine_.locals, name, flags, 0, local_class, bounds);
+    const ArrayBounds bounds{.unbounded = type.bounds.empty(), .bounds = {type.bounds.begin(), type.bounds.end()}};
+    return ob_array_declare(routine_.locals, name, flags, /*attributes=*/0, local_class, bounds);
   }
-  const uint16_t index = ob_var_declare(routine_.locals, name, flags, 0, local_class);
+  const uint16_t index = ob_var_declare(routine_.locals, name, flags, /*attributes=*/0, local_class);
   if (index != no_entry && type.id == type_blob && type.size) routine_.locals.entries[index].node.u = type.size;
   return index;
 }

@@ -209,7 +209,7 @@ void create_native(Context& context, const ExtensionRoutine& routine, OB_OBJECT_
   const bool has_owner = entry && entry->watcher.object;
   if (exists && has_owner) {
     entry->native = {made, &module};
-    object.underlying = Handles::number_of(token(self));
+    object.underlying = Handles::number_of(token(self));  // by which context.native() finds it
   } else if (exists) {
     call.run([made] { made->Destroy(); });
   }
@@ -239,10 +239,10 @@ void run_life_event(Context& context, const ExtensionRoutine& routine, OB_OBJECT
   if (routine.prototype->slot == create_slot) {
     if (!context.native(&object)) create_native(context, routine, object);
     run_event(context.s, ancestor, kept, create_slot);
-    if (runs_life_event(routine)) run_event(context.s, nullptr, kept, event::constructor);
+    if (runs_life_event(routine)) run_event(context.s, /*type=*/nullptr, kept, event::constructor);
     return;
   }
-  if (runs_life_event(routine)) run_event(context.s, nullptr, kept, event::destructor);
+  if (runs_life_event(routine)) run_event(context.s, /*type=*/nullptr, kept, event::destructor);
   run_event(context.s, ancestor, kept, destroy_slot);
   if (!kept.value.object) return;
   NativeObject* const native = context.native(&object);
