@@ -116,6 +116,7 @@ bool VEK_MARSHALING::writeInvokeRequest(ObThis* s, const ClassPlace& type, std::
 // whether there is an answer. Both have the name of the wanted class or interface as their last argument; the first one
 // of "_narrow" is the variable for the reference.
 bool VEK_MARSHALING::answer_here(ObThis* s, std::span<const OBDATA> arguments) {
+  // Behind the two underlines is the function's signature.
   const bool narrow = operation_ == "_narrow__LRCfluxobject__CXS";
   if (!narrow && operation_ != "_is_a__BXS") return false;
   const OBDATA* const name = value_of(s, arguments.back());

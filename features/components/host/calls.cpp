@@ -164,8 +164,7 @@ class ClientArguments {
 }  // namespace
 
 void Instance::call(orb::Stream& stream, const Method& method, std::u16string_view operation) {
-  // No script runs for a request that can't be read whole.
-  Arrivals arrivals(s_);
+  Arrivals arrivals(s_);  // keeps the objects that come with the request
   ComponentValueReader reader(s_, stream, arrivals, link_);
   ComponentValueWriter writer(s_, stream);
   bool done = true;
@@ -183,7 +182,7 @@ void Instance::call(orb::Stream& stream, const Method& method, std::u16string_vi
       break;
     }
     case Method::get_field: {
-      OBDATA value;
+      OBDATA value;  // a bit copy: what it points to stays the field's
       done = object_.object->getField(method.place, value) >= 0;
       if (done && !s_->engine.pending_exception) done = writer.write(value, type_of_place(value));
       break;
@@ -208,6 +207,7 @@ bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, C
     stream.fail(orb::no_implement);
     return false;
   }
+  // No script runs for a request that can't be read whole.
   ClientArguments arguments(s_, *routine);
   if (!arguments.read(reader, null_marks)) {
     stream.fail(orb::marshal);
@@ -216,8 +216,8 @@ bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, C
 
   const ReturnedResultSets returned(s_);  // collects rows that the script hands to the caller as an answer
   OBDATA result;
-  const int32_t status =
-      object_.object->invokeStatic(nullptr, slot, uint32_t(arguments.list.size()), arguments.list.begin(), result);
+  const int32_t status = object_.object->invokeStatic(/*type=*/nullptr, slot, uint32_t(arguments.list.size()),
+                                                      arguments.list.begin(), result);
   const KeptValue kept(s_, result);  // nothing else holds its objects until they are sent
   bool done = status >= 0 && !s_->engine.pending_exception && !signalled_;
   if (done) {

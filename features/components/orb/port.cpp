@@ -55,9 +55,11 @@ class Socket {
     if (!encrypted) return;
     tls_.reset(SSL_new(shared_context()));
     if (!tls_) throw std::bad_alloc();
+    // A write for which the socket has no room is tried again, perhaps with a part of the bytes or from another
+    // address.
     SSL_set_mode(tls_.get(), SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
     SSL_set_fd(tls_.get(), descriptor_.get());
-    SSL_set_accept_state(tls_.get());  // the first one who reads shakes hands
+    SSL_set_accept_state(tls_.get());  // the handshake is a part of the first SSL_read()
   }
   int descriptor() const { return descriptor_.get(); }
 
