@@ -76,10 +76,10 @@ class GroupCompiler {
   std::u16string values_of_parts(const ClassPlace&);
   void write_made(const ClassPlace&, std::u16string_view text, uint32_t line, Routine&, Errors&);
   std::u16string graph_parts(const ClassPlace&, std::u16string_view path);
-  std::u16string application_text(const ClassPlace&);
+  std::u16string application_text();
   void add_made_event(const ClassPlace&, std::u16string_view name, std::u16string text);
   void write_made_events();
-  bool has_made(const ClassPlace&, std::u16string_view event);
+  bool inherits_script(const ClassPlace&, std::u16string_view event);
   bool is_a(const ClassPlace&, std::u16string_view system_class);
 
   void check_header(const Prototype&, const Target&);

@@ -11,13 +11,14 @@
 
 namespace kx {
 
-namespace types = ids::type;
+namespace types = ids::type;  // the numbers of built-in classes
 
 namespace {
 
 // A runtime error travels as an exception with this name, which clients know.
 constexpr char runtime_error_id[] = "IDL:NYX/KXUserException:1.0";
 
+// A failure of the call itself: the ORB's status, CORBA's name, and the built-in class that scripts catch.
 struct SystemException {
   orb::Status status;
   std::u16string_view name;
@@ -55,7 +56,7 @@ constexpr SystemException system_exceptions[] = {
     {orb::unknown, u"UNKNOWN", u"corbaunknown"},  // and all others
 };
 
-// The exception with that status or class name; the last one when there is none.
+// The exception whose `field`, its status or class name, is the wanted one; the last of the table when there is none.
 template <class Wanted, class Field>
 const SystemException& find_system_exception(const Wanted& wanted, Field SystemException::*field) {
   for (const SystemException& one : system_exceptions)
@@ -109,7 +110,8 @@ ClassPlace exception_class(ObThis* s, std::u16string_view name) {
   return type;
 }
 
-// The field with which the members begin: foreign exceptions have none for the text that all exceptions have here.
+// The number of the field that the first member of an arriving exception belongs to. All exceptions here begin with a
+// text, which those of scripts send, too; those of other interfaces have none, so their members begin behind it.
 uint32_t first_member(ObThis* s, const ClassPlace& type, std::u16string_view path,
                       const std::function<bool()>& is_script) {
   constexpr uint32_t with_text = ids::throwable::text;
@@ -191,7 +193,7 @@ void ReceivedException::raise(ObThis* s) const {
     rt_error_using_struct(s, error, class_name);
     return;
   }
-  object->stacked = true;
+  object->stacked = true;  // a temporary slot may hold it next, so the runtime looks there before it ends the object
   s->engine.pending_exception = object;
 }
 
