@@ -1,4 +1,5 @@
-// The Display that a session holds. Its calls post copies to the display's thread.
+// The Display (display.h) of one thread with windows. Each call hands its work to the display's thread, with copies of
+// all that this needs.
 #include <future>
 #include <utility>
 
@@ -14,7 +15,8 @@ void with_window(WindowId id, std::function<void(Window&)> work) {
   });
 }
 
-// Asks on the display's thread and waits for the answer, which may also come after we have given up.
+// Runs `ask` on the display's thread and waits for the answer, which `ask` hands to the function that it is given. The
+// answer may also come after we have given up.
 template <class Answer>
 Answer await(int seconds, std::function<void(std::function<void(Answer)>)> ask) {
   auto answer = std::make_shared<std::promise<Answer>>();
@@ -38,14 +40,14 @@ Rect on_device(Rect part, double scale) {
 void use_cursor(Window& window, GdkCursor* cursor) {
   gdk_window_set_cursor(gtk_widget_get_window(window.canvas), cursor);
   gdk_window_set_cursor(gtk_widget_get_window(window.top), window.is_popup() ? cursor : nullptr);
-  if (cursor) g_object_unref(cursor);
+  if (cursor) g_object_unref(cursor);  // the windows hold it now
 }
 
 // The pixels of a window that the display's thread hasn't taken yet.
 struct Outbox {
   std::mutex lock;
   std::vector<Patch> patches;
-  Size size;  // in device pixels; this and the scale are the session's alone
+  Size size;  // of the window, in device pixels. Only the session's thread uses this and the scale
   double scale = 0;
 };
 
@@ -57,7 +59,7 @@ class Connection final : public Display {
   ~Connection() override {
     client_->disconnect();
     await<bool>(2, [client = client_](auto done) {
-      cancel_dialogs(client, std::nullopt);
+      cancel_dialogs(client, /*request=*/std::nullopt);
       hide_windows_of(client);
       leave_session_with(client);
       if (is_last(client)) leave_clips_to_desktop();
@@ -77,7 +79,7 @@ class Connection final : public Display {
       if (!monitor) return done({});
       done(read_monitor(monitor, main_corner(), current_screen().text_size));
     });
-    if (!found) return current_screen().monitors[0];
+    if (!found) return current_screen().monitors[0];  // the main one
     return *found;
   }
 
@@ -96,7 +98,8 @@ class Connection final : public Display {
     with_window(id, [edge](Window& w) { drag_by_pointer(w, edge); });
   }
 
-  // When the desktop falls behind, one copy of everything takes the place of what has piled up.
+  // The pixels that differ wait in an outbox until the display's thread comes for them. When it falls behind, or the
+  // window has another size, one copy of everything takes the place of what has piled up.
   void present(WindowId id, Pixels pixels, std::span<const Rect> damage) override {
     constexpr size_t most_patches = 16;
     std::shared_ptr<Outbox>& outbox = outboxes_[id];
