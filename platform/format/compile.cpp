@@ -9,7 +9,7 @@ namespace kx {
 namespace {
 
 using Picture = DisplayFormat::Picture;
-using Is = Picture::Is;
+using Is = Picture::Is;  // what an item of the picture is
 using FormatKind = Picture::Kind;
 
 // Reads a format into the sections of a picture: read() takes its characters, finish() what follows from all of them.
@@ -40,6 +40,7 @@ class Compiler {
         text(format.substr(at + 1, 1));
         at += 2;
       } else if (c == u';') {
+        // Numbers have positive;negative;zero;null, all others value;null.
         const size_t most = kind_ == FormatKind::number ? 4 : 2;
         if (picture_.sections.size() == most) return false;
         picture_.sections.emplace_back();
@@ -69,6 +70,7 @@ class Compiler {
   // Notes what follows from all items of a section together. False when they don't fit together.
   bool finish() {
     for (Picture::Section& section : picture_.sections) {
+      // A colour alone, as in "[red]", shows the value as it stands.
       if (section.coloured && section.items.empty()) section.items.push_back({Is::general});
       if (kind_ == FormatKind::number && !finish_number(section)) return false;
       if (kind_ == FormatKind::datetime) finish_datetime(section);
@@ -171,7 +173,7 @@ class Compiler {
     uint8_t zeros = 0;
     size_t end = 2;
     while (stands_for_digit(rest, end)) {
-      if (rest[end] == u'0' && zeros < 10) ++zeros;
+      if (rest[end] == u'0' && zeros < 10) ++zeros;  // no exponent has so many digits
       ++end;
     }
     const bool shows_plus = rest[1] == u'+';
@@ -200,7 +202,8 @@ class Compiler {
     return count;
   }
 
-  // Counts the places. False for two points or exponents.
+  // Counts the places for digits. Some always show one: before the point those from the first 0 on, behind it those up
+  // to the last 0. False for two points or exponents.
   static bool finish_number(Picture::Section& section) {
     bool behind_point = false;
     for (const Picture::Item& item : section.items) {
@@ -253,7 +256,7 @@ class Compiler {
 // Scripts name a format with every value they show, so each thread remembers the last formats that it has compiled.
 struct Remembered {
   FormatKind kind;
-  const DisplaySettings* settings = nullptr;
+  const DisplaySettings* settings = nullptr;  // those then in use; others have another address (settings.cpp)
   std::u16string text;
   DisplayFormat format;
 };

@@ -15,8 +15,8 @@ using Section = Picture::Section;
 
 // A number as 0.DIGITS times ten to the power `point`, without zeros at either end.
 struct Number {
-  char digits[40];
-  int count = 0;
+  char digits[40];  // more than any decimal has
+  int count = 0;    // of the digits
   int point = 0;
   bool negative = false;
 
@@ -95,7 +95,7 @@ Number number_of(double value) {
   if (is_price) return number_of(int64_t(hundreds), 2);
   Number number;
   char text[32];
-  // d.dddddddddddddde+dd
+  // The text is d.dddddddddddddde+dd, with 14 digits behind the point and the exponent's sign at 17.
   const char* end = std::to_chars(text, text + sizeof text, std::abs(value), std::chars_format::scientific, 14).ptr;
   const char* exponent_begins = text + 17;
   if (*exponent_begins == '+') ++exponent_begins;  // from_chars wouldn't read the plus
@@ -128,8 +128,9 @@ void append_number(std::u16string& text, uint64_t value, size_t fewest) {
   text.append(begin, count);
 }
 
-// Appends a number as [GENERAL] shows it. Where that is the whole format, the point is always ".", so that scripts and
-// databases read the number back.
+// Appends a number as [GENERAL] shows it: with an exponent if it has more than 19 digits before the point, or more than
+// four zeros behind it. Where [GENERAL] is the whole format, the point is always ".", so that scripts and databases
+// read the number back.
 void append_general(std::u16string& text, const Number& number, std::u16string_view point = u".") {
   if (number.negative) text += u'-';
   const bool needs_exponent = number.point > 19 || number.point < -4;
@@ -173,7 +174,7 @@ class NumberWriter {
       case Is::exponent:
         text_ += item.text;
         if (exponent_ < 0) text_ += u'-';
-        else if (item.option) text_ += u'+';
+        else if (item.option) text_ += u'+';  // "E+00"
         append_number(text_, uint64_t(std::abs(exponent_)), item.count);
         break;
       default: text_ += item.text;
@@ -223,7 +224,7 @@ void write_digits(std::u16string& text, const Section& section, const Number& nu
     *to++ = char16_t(number.digit(place));
     if (section.grouped && settings.ends_group(place)) *to++ = settings.group_separator[0];
   }
-  const bool has_point = section.items.size() > size_t(section.whole + section.fraction);
+  const bool has_point = section.items.size() > size_t(section.whole + section.fraction);  // one item is no digit
   const bool shows_point = has_point && (behind > 0 || section.fraction == 0);  // "0.##" shows 5 without a point
   if (shows_point) *to++ = settings.decimal_separator[0];
   for (int place = -1; place >= -behind; --place) *to++ = char16_t(number.digit(place));
@@ -306,7 +307,8 @@ void format_number(std::u16string& text, const DisplayFormat& format, const Numb
   }
 }
 
-// Appends one item of a date or time. With `half_days` the hours are those of a clock's face.
+// Appends one item of a date or time. With `half_days` the hours are those of a clock's face. A DateTime counts months
+// from 0 and years from 1900.
 void write_part(std::u16string& text, const Picture::Item& item, const DateTime& value, bool half_days) {
   const DisplaySettings& settings = display_settings();
   const size_t digits = std::min<size_t>(item.count, 2);
@@ -319,7 +321,7 @@ void write_part(std::u16string& text, const Picture::Item& item, const DateTime&
     case Is::month:
       if (item.count <= 2) append_number(text, value.month + 1u, digits);
       else if (item.count == 3) text += settings.short_months[value.month];
-      else if (item.option) text += settings.months_alone[value.month];
+      else if (item.option) text += settings.months_alone[value.month];  // no day stands beside it
       else text += settings.months[value.month];
       break;
     case Is::year: {
@@ -342,7 +344,7 @@ void write_part(std::u16string& text, const Picture::Item& item, const DateTime&
     case Is::half: {
       std::u16string half = value.hour < 12 ? settings.am : settings.pm;
       if (item.small) half = to_lower(half);
-      if (item.option) half = half.substr(0, 1);
+      if (item.option) half = half.substr(0, 1);  // "a/p"
       text += half;
       break;
     }
@@ -383,7 +385,7 @@ static bool format_digits(std::u16string& text, const Picture& picture, int64_t 
   const Section& section = picture.sections[0];
   if (picture.sections.size() > 1 || section.grouped) return false;
   if (!section.only_digits || section.fewest_whole == 0) return false;
-  if (section.items.size() != size_t(section.whole)) return false;
+  if (section.items.size() != size_t(section.whole)) return false;  // a point, or places behind it
   if (value < 0) text += u'-';
   append_number(text, digits_of(value), size_t(section.fewest_whole));
   return true;

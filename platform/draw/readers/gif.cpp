@@ -31,8 +31,8 @@ std::vector<uint8_t> read_blocks(Input& in) {
 }
 
 // Unpacks LZW. A code stands for a single byte or for an entry of the table, which is a stretch of what has been
-// unpacked already. As the table grows, so do the codes, to 12 bits at most. Codes below two to
-// the power of `least_bits` are single bytes; `count` is how many bytes are wanted.
+// unpacked already. As the table grows, so do the codes, to 12 bits at most. A code of up to `least_bits` bits is a
+// single byte; `count` is how many bytes are wanted.
 std::vector<uint8_t> unpack(Input in, int least_bits, size_t count) {
   if (least_bits < 1 || least_bits > 8) throw Damaged();
   struct Stretch {
