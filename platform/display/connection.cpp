@@ -58,7 +58,7 @@ class Connection final : public Display {
   // Two seconds are enough to hide the windows; a desktop that hangs mustn't keep the process.
   ~Connection() override {
     client_->disconnect();
-    await<bool>(2, [client = client_](auto done) {
+    await<bool>(/*seconds=*/2, [client = client_](auto done) {
       cancel_dialogs(client, /*request=*/std::nullopt);
       hide_windows_of(client);
       leave_session_with(client);
@@ -71,7 +71,7 @@ class Connection final : public Display {
   Screen screen() override { return current_screen(); }
 
   Monitor monitor_of(WindowId id) override {
-    const std::optional<Monitor> found = await<std::optional<Monitor>>(1, [id](auto done) {
+    const std::optional<Monitor> found = await<std::optional<Monitor>>(/*seconds=*/1, [id](auto done) {
       const Window* const w = find_window(id);
       if (!w) return done({});
       GdkMonitor* const monitor =
@@ -181,14 +181,16 @@ class Connection final : public Display {
   }
 
   std::optional<std::string> clipboard(std::string type) override {
-    return await<std::optional<std::string>>(1, [type](auto done) { request_clip(type, done); });
+    return await<std::optional<std::string>>(/*seconds=*/1, [type](auto done) { request_clip(type, done); });
   }
 
-  std::vector<std::string> clipboard_types() override { return await<std::vector<std::string>>(1, request_clip_types); }
+  std::vector<std::string> clipboard_types() override {
+    return await<std::vector<std::string>>(/*seconds=*/1, request_clip_types);
+  }
 
   bool drag(WindowId id, std::vector<Clip> clips, Pixels picture, Point hot_spot) override {
     const Image image = picture.data ? copy_of(picture, all_of(picture)) : nullptr;
-    return await<bool>(1, [id, clips = std::move(clips), image, hot_spot](auto done) {
+    return await<bool>(/*seconds=*/1, [id, clips = std::move(clips), image, hot_spot](auto done) {
       Window* const w = find_window(id);
       done(w && begin_drag(*w, clips, image, hot_spot));
     });
@@ -199,7 +201,7 @@ class Connection final : public Display {
   }
 
   std::optional<std::string> dropped(std::string type) override {
-    return await<std::optional<std::string>>(1, [type](auto done) { request_dropped(type, done); });
+    return await<std::optional<std::string>>(/*seconds=*/1, [type](auto done) { request_dropped(type, done); });
   }
 
   void end_drop(Drop taken) override {
@@ -223,12 +225,14 @@ class Connection final : public Display {
   }
 
   void open_link(std::string uri) override {
-    post([uri = std::move(uri)] { gtk_show_uri_on_window(nullptr, uri.c_str(), GDK_CURRENT_TIME, nullptr); });
+    post([uri = std::move(uri)] {
+      gtk_show_uri_on_window(/*parent=*/nullptr, uri.c_str(), GDK_CURRENT_TIME, /*error=*/nullptr);
+    });
   }
 
  private:
   const ClientRef client_;
-  std::map<WindowId, std::shared_ptr<Outbox>> outboxes_;
+  std::map<WindowId, std::shared_ptr<Outbox>> outboxes_;  // shared with work for the display's thread
 };
 
 }  // namespace

@@ -63,7 +63,7 @@ void on_file_chosen(GtkFileChooser* chooser, int response, void*) {
 // Sets what the dialog shows first: a folder and, if the request names one, a file in it, which may exist or not.
 void choose_start(GtkFileChooser* chooser, const FileRequest& what) {
   const std::string start = what.start_folder.empty() ? "." : what.start_folder;
-  g_autofree char* folder = g_canonicalize_filename(start.c_str(), nullptr);
+  g_autofree char* folder = g_canonicalize_filename(start.c_str(), /*relative_to=*/nullptr);
   g_autofree char* path = g_canonicalize_filename(what.name.c_str(), folder);
   g_autofree char* parent = g_path_get_dirname(path);
   g_autofree char* name = g_path_get_basename(path);
@@ -151,7 +151,7 @@ void open_color_dialog(const ClientRef& client, int32_t request, WindowId owner,
 void cancel_dialogs(const ClientRef& client, std::optional<int32_t> request) {
   for (const auto& [dialog, open] : std::map(dialogs)) {  // a copy, since finish() takes dialogs out
     const bool is_meant = !request || open.request == *request;
-    if (is_meant && open.client == client) finish(dialog, {});
+    if (is_meant && open.client == client) finish(dialog, /*choice=*/{});
   }
 }
 

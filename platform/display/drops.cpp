@@ -24,7 +24,7 @@ uint32_t keys_held() {
   if (!seat()) return 0;
   GdkModifierType held{};
   GdkDevice* const pointer = gdk_seat_get_pointer(seat());
-  gdk_window_get_device_position(gtk_widget_get_window(target), pointer, nullptr, nullptr, &held);
+  gdk_window_get_device_position(gtk_widget_get_window(target), pointer, /*x=*/nullptr, /*y=*/nullptr, &held);
   return held & (shift | control);
 }
 
@@ -118,7 +118,7 @@ void request_dropped(const std::string& type, BytesReceiver receiver) {
   answer_reader(std::nullopt);  // whoever has asked before gets nothing
   if (!dropped) return receiver(std::nullopt);
   reader = std::move(receiver);
-  gtk_drag_get_data(target, current, gdk_atom_intern(type.c_str(), false), current_time);
+  gtk_drag_get_data(target, current, gdk_atom_intern(type.c_str(), /*only_if_exists=*/false), current_time);
 }
 
 // Tells the program from which the drag came how it has ended. One of our own programs that lets something be moved has

@@ -17,7 +17,7 @@ guint reading = 0;          // the main loop's source for what the manager sends
 void say_goodbye() {
   if (!manager) return;
   g_clear_handle_id(&reading, g_source_remove);
-  SmcCloseConnection(std::exchange(manager, nullptr), 0, nullptr);
+  SmcCloseConnection(std::exchange(manager, nullptr), /*reason_count=*/0, /*reasons=*/nullptr);
 }
 
 // Says whether the session may end, after the application has been asked.
@@ -32,7 +32,7 @@ void answer_manager(bool agreed) {
 void on_save(SmcConn to, SmPointer, int, int ends, int questions, int) {
   const auto ask = [](SmcConn, SmPointer) { ask_to_end(/*logout=*/true, answer_manager); };
   const bool may_ask = ends && questions == SmInteractStyleAny;
-  if (may_ask && SmcInteractRequest(to, SmDialogNormal, ask, nullptr)) return;
+  if (may_ask && SmcInteractRequest(to, SmDialogNormal, ask, /*data=*/nullptr)) return;
   SmcSaveYourselfDone(to, /*success=*/true);
 }
 
@@ -42,12 +42,13 @@ void on_end(SmcConn, SmPointer) {
 }
 
 gboolean on_readable(int, GIOCondition, void*) {
-  if (IceProcessMessages(SmcGetIceConnection(manager), nullptr, nullptr) != IceProcessMessagesIOError)
-    return G_SOURCE_CONTINUE;
+  const IceProcessMessagesStatus status =
+      IceProcessMessages(SmcGetIceConnection(manager), /*awaited_reply=*/nullptr, /*reply_came=*/nullptr);
+  if (status != IceProcessMessagesIOError) return G_SOURCE_CONTINUE;
 
   // The manager has gone. This source ends with the answer below, and the connection closes without a farewell.
   reading = 0;
-  IceSetShutdownNegotiation(SmcGetIceConnection(manager), false);
+  IceSetShutdownNegotiation(SmcGetIceConnection(manager), /*negotiate=*/false);
   say_goodbye();
   return G_SOURCE_REMOVE;
 }
@@ -58,7 +59,7 @@ void set_property(const char* name, const char* type, std::vector<std::string> v
   // The library takes pointers to what may change, but only reads.
   SmProp property{const_cast<char*>(name), const_cast<char*>(type), int(parts.size()), parts.data()};
   SmProp* all[] = {&property};
-  SmcSetProperties(manager, 1, all);
+  SmcSetProperties(manager, /*count=*/1, all);
 }
 
 // The protocol wants to know how to start the program again, also from one that asks not to be.
@@ -81,7 +82,8 @@ void register_with_session_manager() {
   SmcCallbacks callbacks{};
   callbacks.save_yourself.callback = on_save;
   callbacks.die.callback = on_end;
-  callbacks.save_complete.callback = [](SmcConn, SmPointer) {};  // these two are called, too
+  // The library also calls these two, for which there is nothing to do.
+  callbacks.save_complete.callback = [](SmcConn, SmPointer) {};
   callbacks.shutdown_cancelled.callback = [](SmcConn, SmPointer) {};
   constexpr unsigned long all =
       SmcSaveYourselfProcMask | SmcDieProcMask | SmcSaveCompleteProcMask | SmcShutdownCancelledProcMask;

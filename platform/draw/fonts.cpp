@@ -98,7 +98,7 @@ void keep_glyphs() {
   const cairo_glyph_t glyph{};
   cairo_text_extents_t extents;
   // The second time, setjmp isn't 0: `leave` has come back to here.
-  if (!setjmp(outside)) cairo_scaled_font_glyph_extents(font, &glyph, 1, &extents);
+  if (!setjmp(outside)) cairo_scaled_font_glyph_extents(font, &glyph, /*count=*/1, &extents);
 }
 
 // Cairo keeps ten font files open, and may close one that another thread draws with; and it makes and drops the faces
@@ -121,7 +121,7 @@ PangoFcDecoder* keep_face(FcPattern* pattern, void*) {
 PangoFontMap* font_map() {
   thread_local PangoFontMap* const map = [] {
     PangoFontMap* const own = pango_cairo_font_map_get_default();
-    pango_fc_font_map_add_decoder_find_func(PANGO_FC_FONT_MAP(own), keep_face, nullptr, nullptr);
+    pango_fc_font_map_add_decoder_find_func(PANGO_FC_FONT_MAP(own), keep_face, /*data=*/nullptr, /*free_data=*/nullptr);
     return own;
   }();
   return map;

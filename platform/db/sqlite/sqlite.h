@@ -75,11 +75,11 @@ class SqliteStatement final : public Statement {
   const Outcome& deliver();       // the row that was just read, in the types that the caller wants
   const Outcome& end();           // tells that there is no row, or why none could be read
 
-  SqliteConnection* connection_;  // null once it is gone
+  SqliteConnection* connection_;  // null once this result or the connection is closed
   std::unique_ptr<Prepared> prepared_;
   const bool scrolls_;
-  bool ready_ = false;  // the database stands on a row that was not delivered yet
-  bool done_ = false;
+  bool ready_ = false;            // the database stands on a row that was not delivered yet
+  bool done_ = false;             // the database has no further row, or has failed to read it
   Outcome failure_;               // what ended the rows, when it was an error
   KeptRows kept_;                 // rows read ahead; when scrolling, all
   std::vector<uint64_t> places_;  // when scrolling: where in `kept_` each row begins
@@ -91,6 +91,7 @@ class SqliteStatement final : public Statement {
   std::vector<std::u16string> buffers_;  // the texts and blobs of the row delivered last
 };
 
+// An open database file.
 class SqliteConnection final : public Connection {
  public:
   static ConnectionPtr open(const Settings& settings, Outcome& outcome);

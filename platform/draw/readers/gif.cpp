@@ -146,8 +146,10 @@ struct GifReader {
 
     Bitmap& frame = frames.emplace_back(screen);
     frame.delay = control.delay < 20 ? 100 : control.delay;  // as browsers have it, for which files are made
-    size_t start = 0;
-    for (int32_t y : row_order(patch.height, flags & 0x40)) {
+    // Here x and y count from the corner of the patch.
+    const bool interlaced = flags & 0x40;
+    size_t start = 0;  // of the row, in `indexes`
+    for (int32_t y : row_order(patch.height, interlaced)) {
       const int32_t width = y < shown.height ? shown.width : 0;
       for (int32_t x = 0; x < width; ++x) {
         const uint8_t index = indexes[start + size_t(x)];
