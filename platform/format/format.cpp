@@ -162,10 +162,10 @@ class NumberWriter {
   void write(const Picture::Item& item, const DisplaySettings& settings) {
     switch (item.is) {
       case Is::digit:
-      case Is::zero: digit(settings); break;
+      case Is::zero: write_place(settings); break;
       case Is::point:
         // In a format such as ".00" the digits before the point have no places, so they are written here.
-        if (section_.whole == 0) whole(whole_digits_, 0, settings);
+        if (section_.whole == 0) write_whole(whole_digits_, 0, settings);
         behind_point_ = true;
         // "0.##" shows 5 without a point.
         if (fraction_digits_ > 0 || section_.fraction == 0) text_ += settings.decimal_separator;
@@ -183,7 +183,7 @@ class NumberWriter {
 
  private:
   // Writes what belongs to the next place for a digit.
-  void digit(const DisplaySettings& settings) {
+  void write_place(const DisplaySettings& settings) {
     if (behind_point_) {
       if (fraction_places_ < fraction_digits_) text_ += char16_t(number_.digit(-1 - fraction_places_));
       ++fraction_places_;
@@ -193,10 +193,10 @@ class NumberWriter {
     const bool is_first = places_left_ == section_.whole;
     const int from = is_first ? whole_digits_ : std::min(whole_digits_, places_left_);
     --places_left_;
-    whole(from, places_left_, settings);
+    write_whole(from, places_left_, settings);
   }
   // Writes the digits below the place `from` down to the place `to`; 0 is the last before the point.
-  void whole(int from, int to, const DisplaySettings& settings) {
+  void write_whole(int from, int to, const DisplaySettings& settings) {
     for (int place = from - 1; place >= to; --place) {
       text_ += char16_t(number_.digit(place));
       if (section_.grouped && settings.ends_group(place)) text_ += settings.group_separator;
@@ -216,7 +216,7 @@ class NumberWriter {
 
 // The quick way for most formats: writes a short number by a section that has only digits and perhaps a point.
 void write_digits(std::u16string& text, const Section& section, const Number& number, const DisplaySettings& settings) {
-  char16_t room[64];  // fits_digits allows 20 digits on each side of the point; the separators come to them
+  char16_t room[64];  // can_write_digits allows 20 digits on each side of the point; the separators come to them
   char16_t* to = room;
   const int whole = std::max(number.point, section.fewest_whole);
   const int behind = std::max(section.fewest_fraction, number.count - number.point);
@@ -232,10 +232,10 @@ void write_digits(std::u16string& text, const Section& section, const Number& nu
 }
 
 // Whether write_digits can write this number.
-bool fits_digits(const Section& section, const Number& number, const DisplaySettings& settings) {
-  constexpr int most = 20;
-  if (!section.only_digits || section.fraction > most) return false;
-  if (std::max(number.point, section.fewest_whole) > most) return false;
+bool can_write_digits(const Section& section, const Number& number, const DisplaySettings& settings) {
+  constexpr int most_digits = 20;  // on each side of the point
+  if (!section.only_digits || section.fraction > most_digits) return false;
+  if (std::max(number.point, section.fewest_whole) > most_digits) return false;
   return settings.group_separator.size() == 1 && settings.decimal_separator.size() == 1;
 }
 
@@ -294,7 +294,7 @@ void format_number(std::u16string& text, const DisplayFormat& format, const Numb
   const DisplaySettings& settings = display_settings();
   if (number.negative && format.picture->sections.size() == 1) text += u'-';
   number.negative = false;
-  if (fits_digits(*section, number, settings)) return write_digits(text, *section, number, settings);
+  if (can_write_digits(*section, number, settings)) return write_digits(text, *section, number, settings);
   NumberWriter writer(text, *section, number, exponent);
   for (const Picture::Item& item : section->items) {
     if (item.is == Is::general) {
@@ -385,7 +385,7 @@ static bool format_digits(std::u16string& text, const Picture& picture, int64_t 
   const Section& section = picture.sections[0];
   if (picture.sections.size() > 1 || section.grouped) return false;
   if (!section.only_digits || section.fewest_whole == 0) return false;
-  if (section.items.size() != size_t(section.whole)) return false;  // a point, or places behind it
+  if (section.items.size() != size_t(section.whole)) return false;  // it has a point, or places behind one
   if (value < 0) text += u'-';
   append_number(text, digits_of(value), size_t(section.fewest_whole));
   return true;
