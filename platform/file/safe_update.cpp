@@ -28,7 +28,7 @@ namespace {
 
 // The path of the file itself, not of a link to it: a rename must not replace the link.
 std::string real_path(const std::string& path) {
-  const std::unique_ptr<char, void (*)(void*)> real(::realpath(path.c_str(), nullptr), std::free);
+  const std::unique_ptr<char, void (*)(void*)> real(::realpath(path.c_str(), /*buffer=*/nullptr), std::free);
   if (!real) return path;
   return real.get();
 }
@@ -153,7 +153,7 @@ bool is_replaceable(const std::string& path) {
   if (::eaccess(folder.c_str(), W_OK | X_OK) != 0) return false;
   struct stat of_file;
   struct stat of_folder;
-  if (::stat(file.c_str(), &of_file) != 0 || ::stat(folder.c_str(), &of_folder) != 0) return true;
+  if (::stat(file.c_str(), &of_file) != 0 || ::stat(folder.c_str(), &of_folder) != 0) return true;  // no file yet
   const uid_t self = ::geteuid();
   const bool owners_only = of_folder.st_mode & S_ISVTX;  // as in /tmp: files go only with their owner's will
   const bool is_owner = self == 0 || self == of_file.st_uid || self == of_folder.st_uid;
@@ -254,7 +254,7 @@ void FileReplacement::commit() {
 }
 
 void FileReplacement::commit(std::string_view bytes) {
-  write_at(file_.get(), std::as_bytes(std::span(bytes)), 0);
+  write_at(file_.get(), std::as_bytes(std::span(bytes)), /*at=*/0);
   commit();
 }
 

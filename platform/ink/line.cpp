@@ -97,7 +97,7 @@ class LineReader {
   // Readings of the strokes between two places, the likeliest first.
   std::vector<Path> read(size_t from, size_t to, bool blanks) const {
     Steps steps(to + 1);
-    steps[from].paths.push_back({});
+    steps[from].paths.push_back({});  // where nothing has been read yet
     for (size_t i = from; i < to; i++) {
       keep_the_best(steps[i]);
       extend(steps, from, i, to, blanks);
@@ -112,6 +112,7 @@ class LineReader {
   }
 
  private:
+  // What may have been read before some stroke.
   struct Step {
     std::vector<Path> paths;  // that end before this stroke
     float best = -1e30f;      // the score of the best of them
@@ -149,6 +150,7 @@ class LineReader {
     const float top = (base - group.box.top) / ruler.unit - place.top;
     const float bottom = (base - group.box.bottom) / ruler.unit - place.bottom;
     const float off = place_weight * (top * top + bottom * bottom) / (place.spread * place.spread);
+    // A character that can stand nearly anywhere gains less by a fitting place. No place rules a character out.
     return std::max(-off - 0.85f * std::log(place.spread), -5.f);
   }
 
@@ -158,6 +160,7 @@ class LineReader {
 
   // The likeliest way by shape alone.
   Path search(float unit) const {
+    // best[i]: the likeliest way through the strokes before stroke i.
     std::vector<Path> best(size() + 1, Path{.text = {}, .score = -1e30f, .characters = {}, .words = {}});
     best[0].score = 0;
     for (size_t i = 0; i < size(); i++) {
@@ -187,6 +190,7 @@ class LineReader {
       const Group& group = groups_[place.first][place.more];
       float sum = 1e-6f;  // never 0, which has no logarithm
       for (size_t c = 0; c < no_character; c++) {
+        // Less likely shapes would add hardly anything.
         if (allowed_[c] && group.shape[c] > -5) sum += std::exp(group.shape[c] + fit(group, c, ruler));
       }
       score += std::log(sum);
@@ -206,6 +210,7 @@ class LineReader {
       best_score = score;
       best = ruler;
     };
+    // An x takes `part` of the ink's height, and the baseline lies `raised` above its bottom.
     const float height = std::max(all.height(), 1e-3f);
     for (float part = 0.2f; part <= 1.01f; part *= 1.12f) {
       for (float raised = 0; raised <= 0.6f; raised += 0.05f) attempt({part * height, all.bottom - raised * height, 0});
@@ -216,7 +221,7 @@ class LineReader {
       for (const float taller : {-0.2f, 0.f, 0.2f}) {
         for (const float lower : {-0.3f, 0.f, 0.3f}) {
           for (const float steeper : {-1.f, -0.5f, 0.f, 0.5f, 1.f}) {
-            const float slope = steeper * step * from.unit / length;
+            const float slope = steeper * step * from.unit / length;  // a turn around the middle of the ink
             attempt({from.unit * (1 + taller * step), from.base + lower * step * from.unit - slope * all.middle().x,
                      from.slope + slope});
           }
@@ -261,7 +266,7 @@ class LineReader {
     float inside = 0;                                      // that the further strokes belong to it
     // Above 0, the gap before the stroke is rather one between words.
     const float wide = ((gaps_[i] - usual_gap_) / ruler_.unit - word_gap) / gap_blur;
-    const bool may_part = blanks && inner && wide >= -5;
+    const bool may_part = blanks && inner && wide >= -5;  // with less, a blank is out of the question
     for (size_t more = 0; more < groups_[i].size() && i + more < to; more++) {
       if (more) inside += joined(i + more, ruler_.unit);
       Step& next = steps[i + more + 1];
@@ -272,7 +277,7 @@ class LineReader {
           add(next, path, character, score + together + language_weight * model_.language(path.text, character));
           if (!may_part) continue;
           const float apart = model_.language(path.text, ' ') + model_.language(" ", character);
-          add(next, path, character, score + logistic(wide) + language_weight * apart, i);
+          add(next, path, character, score + logistic(wide) + language_weight * apart, /*word=*/i);
         }
       }
     }

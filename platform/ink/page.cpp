@@ -57,12 +57,13 @@ Strokes levelled(const Strokes& strokes, const std::vector<Box>& boxes) {
   for (const Box& box : boxes) all.add(box);
   const float height = usual_height(boxes);
   if (all.width() < 6 * height) return strokes;
+  const float row_height = height / 4;
   constexpr int steepest = 30;                               // in degrees
   constexpr float degree = std::numbers::pi_v<float> / 180;  // in radians
   int best = 0;
-  float most = gathering(strokes, height / 4) * 1.1f;  // a turn must gain a tenth to be worth it
+  float most = gathering(strokes, row_height) * 1.1f;  // a turn must gain a tenth to be worth it
   for (int angle = -steepest; angle <= steepest; angle += 2) {
-    const float found = gathering(turned(strokes, float(angle) * degree), height / 4);
+    const float found = gathering(turned(strokes, float(angle) * degree), row_height);
     if (found <= most) continue;
     most = found;
     best = angle;
