@@ -113,7 +113,7 @@ struct GifReader {
   std::vector<Bitmap> frames;
 
   // Of the extensions, two matter: what holds for the next frame (0xF9), and how often all are shown. The latter
-  // belongs to those of single programs (0xFF): eleven letters name the program, and a 1 stands before the number.
+  // belongs to those of single programs (0xFF): eleven characters name the program, and a 1 stands before the number.
   void read_extension() {
     uint8_t kind = in.u8();
     std::vector<uint8_t> data = read_blocks(in);
