@@ -9,7 +9,7 @@
 namespace kx {
 namespace {
 
-using masks::View;
+using masks::View;  // std::u16string_view
 
 // No mask: a text in which anything may be typed anywhere.
 class AnyText : public EditMask {
