@@ -12,6 +12,7 @@ class CallOwner {
  public:
   virtual ~CallOwner() = default;
   virtual OB_OBJECT_BASE* script() const { return nullptr; }  // a connection or orb, whose event `error` decides
+  // Whether the component is written in scripts, as far as one knows.
   virtual bool isScriptComponent(std::u16string_view component) const { return !component.empty(); }
   virtual std::shared_ptr<SMI_TRACE> trace() const { return nullptr; }
   virtual void forgetError() {}  // a call begins, so the last error of the connection no longer counts

@@ -178,7 +178,7 @@ void MenuRegistry::release(const Ref<MenuItemData>& root) {
 void MenuRegistry::application_ends(ObThis*) {
   for (const Ref<MenuItemData>& item : std::exchange(all_, {}))
     if (item->obj()) ob_clear_instance_ref_no_del(s_, &item->object_);
-  popup_opening = false;
+  popup_opening = false;  // no menu is left that could open
 }
 
 // ---- Finding

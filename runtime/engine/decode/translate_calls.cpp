@@ -1,9 +1,10 @@
 // From p-code to the loop's instructions: calls, their results, and creating objects.
 //
-// The decoder describes the value stack in `stack_` (decode.h). Its operands often still lie where they come from, such
-// as in a variable. Before scripts run that could change them there, `settle` copies them; `flush` brings them into the
-// slots where a call expects its arguments. `general` leaves an instruction to an ordinary handler. Shortcuts that a
-// debugger or trace would miss are only taken in "lean" code, which runs while nobody watches.
+// The decoder describes the value stack in `stack_` (decode.h). Each operand has a kind: 'v' is a value, 'r' a package
+// (what a parameter by reference gets), 'i' the place of an array item. Operands often still lie where they come from,
+// such as in a variable. Before scripts run that could change them there, `settle` copies them; `flush` brings them
+// into the slots where a call expects its arguments. `general` leaves an instruction to an ordinary handler. Shortcuts
+// that a debugger or trace would miss are only taken in "lean" code, which runs while nobody watches.
 #include <algorithm>
 #include <cstring>
 
@@ -68,7 +69,7 @@ void Decoder::keep_operands(size_t holders) {
     const bool is_item_place = operand.kind == 'i';
     if (!is_item_place && !may_change && !holds) continue;
     emit(ins_KEEP, off(operand.slot), holds);
-    if (is_field) operand.of_last = true;
+    if (is_field) operand.of_last = true;  // after the call, nobody else may have the field's object
     else operand.owns = true;
     if (holds) held_.push_back(operand.slot);
   }
@@ -187,8 +188,8 @@ void Decoder::call_object(const uint16_t* op) {
 }
 
 // Whether the place that is pushed here goes to a call by name. Other calls get a package for a variable that is passed
-// by reference (RefPackage). But whether this routine wants a reference is known only when the call runs, so it gets
-// the plain place.
+// by reference. But whether this routine wants a reference is known only when the call runs, so it gets the plain
+// place.
 bool Decoder::is_for_named_call(const uint16_t* push) const {
   const uint16_t* taker = taker_of(push, stack_.size() + 1, stack_.size());
   if (!taker || !calls_object(taker)) return false;
@@ -377,7 +378,7 @@ void Decoder::call_global(const uint16_t* op, uint32_t function) {
     } else if (argument.where == Operand::temporary && !argument.narrow) {
       emit(ins_MOVE_OUT, off(to), off(argument.slot));
     } else {
-      move_to(i, to);
+      move_to(i, to);  // which also makes the expected long of a `narrow` integer
     }
     argument.where = Operand::temporary;
     argument.of_variable = false;
@@ -385,7 +386,11 @@ void Decoder::call_global(const uint16_t* op, uint32_t function) {
     argument.slot = to;
   }
   keep_operands(begin);
-  const Link link{Link::function, routine_.group, uint16_t(function), op[1], routine_.class_id};
+  const Link link{.kind = Link::function,
+                  .group = routine_.group,
+                  .number = uint16_t(function),
+                  .slot = op[1],
+                  .type = routine_.class_id};
   result_call_ = int32_t(emit(ins_CALL_GLOBAL, off(first), sig, int32_t(link_number(link))));
   release_operands();
   after_call(first, unknown_type);
