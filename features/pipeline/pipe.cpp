@@ -12,7 +12,7 @@ Result Pipe::attempt(Host& host, bool repairing, const Body& body) {
   if (busy_) return already_running;
   busy_ = true;
 
-  // However the work ends, the pipeline is free again, and no result may stay open on the source.
+  // However the work ends, the pipeline is free again, and the rows of the source (result_) may not stay open.
   struct AtEnd {
     Pipe& pipe;
     ~AtEnd() {
@@ -55,7 +55,7 @@ Result Pipe::run(Host& host, std::u16string_view text, std::optional<std::vector
 
 Result Pipe::repair(Host& host) {
   return attempt(host, /*repairing=*/true, [&] {
-    // Error rows have no blobs, which are read from the source again.
+    // `refused_` are the error rows of the last run. They have no blobs, which are read from the source again.
     const bool needs_source = refused_ && !refused_->definition.blobs.empty();
     if (needs_source && !host.connection(Side::source)) throw Failure{no_connection};
     check_destination(host);
@@ -129,6 +129,7 @@ void Work::roll_back() {
   restore_mode();
 }
 
+// `rows` does the work, and answers false when it was cancelled.
 void Work::transfer(const std::function<bool()>& rows) {
   progress_.read = 0;
   progress_.written = 0;

@@ -12,7 +12,7 @@ namespace kx {
 class CallOwner {
  public:
   virtual ~CallOwner() = default;
-  virtual OB_OBJECT_BASE* script() const { return nullptr; }  // the script's object, whose event `error` decides
+  virtual OB_OBJECT_BASE* script() const { return nullptr; }  // a connection or orb, whose event `error` decides
   // Whether the component is written in scripts; PACKAGE/NAME, or empty when that isn't known.
   virtual bool isScriptComponent(std::u16string_view component) const { return !component.empty(); }
   virtual std::shared_ptr<SMI_TRACE> trace() const { return nullptr; }

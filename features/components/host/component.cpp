@@ -151,7 +151,7 @@ bool Component::is_worth_waiting() const {
   return away_ && Clock::now() - away_since_.load() < std::chrono::seconds(30);
 }
 
-bool Component::is_database_away(bool lacks_it) {
+bool Component::note_database(bool lacks_it) {
   if (!lacks_it && has_had_database_ && !away_) return false;  // as nearly always; this way no call needs the lock
   const std::lock_guard lock(mutex_);
   has_had_database_ = has_had_database_ || !lacks_it;
@@ -362,7 +362,8 @@ Instance::Answer Instance::activate() {
   });
   log_step(u"activate", active_);
   lacks_database_ |= !rtdb_is_connected(s_, /*ask=*/false);
-  if (component->is_database_away(lacks_database_)) {
+  const bool should_wait = component->note_database(lacks_database_);
+  if (should_wait) {
     forget_error();
     active_ = false;
     return no_database;

@@ -53,7 +53,7 @@ class Component : public std::enable_shared_from_this<Component> {
   // restart. Now and then one of them is let through, to make an object and see. `ended` ends the waiting.
   void await_database(const std::atomic<bool>& ended);
   // An object tells whether it lacks its database. True when calls should wait for that.
-  bool is_database_away(bool lacks_it);
+  bool note_database(bool lacks_it);
   // An object has lost its database, so take() asks the servers of the free objects before it gives them out.
   void database_lost();
   bool has_had_database() const { return has_had_database_; }
@@ -143,6 +143,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   Answer activate();
   std::optional<Method> find(std::string_view operation) const;
   void call(orb::Stream&, const Method&, std::u16string_view operation);
+  // `null_marks`: the client sends and expects marks that say which values are null.
   bool call_routine(orb::Stream&, ComponentValueReader&, ComponentValueWriter&, uint16_t slot, bool null_marks);
   bool write_returned(orb::Stream&, const ComponentRoutine&,
                       const std::vector<std::shared_ptr<IKX_NativeResultSet>>&) const;

@@ -136,6 +136,7 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
 
 }  // namespace
 
+// The window that shows the component's menus: the sheet with the control, else the top-level window.
 ui::Ref<WindowRecord> menu_window(ControlSite* site) {
   if (!site) return nullptr;
   const ui::Ref<CtlData> record = FN_FindRecordOfWindowOrParent(&site->shown_on());

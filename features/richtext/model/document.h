@@ -122,7 +122,7 @@ struct Paragraph {
   }
 };
 using ParagraphRef = std::shared_ptr<const Paragraph>;
-using Paragraphs = std::vector<ParagraphRef>;  // never empty; they are parted by ends, so the last one has none
+using Paragraphs = std::vector<ParagraphRef>;  // never empty; a line end lies between two, and none behind the last
 ParagraphRef share(Paragraph);
 
 // A place between two characters of a band.

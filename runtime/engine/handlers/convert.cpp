@@ -15,6 +15,7 @@ int32_t number(ObThis* s, Slot* top, const uint16_t* op) {
   return 1;
 }
 
+// For instructions that would put a number behind a pointer: it stays as it is.
 int32_t nothing(ObThis*, Slot*, const uint16_t*) { return 1; }
 
 // ---- Text

@@ -1,5 +1,5 @@
-// Pushes that need more than a look at the frame: arguments passed by reference, packages for what is passed on by
-// reference (engine/code.h), parents.
+// Pushes that need more than a look at the frame: arguments passed by reference, packages, parents. A package is what a
+// parameter by reference gets: it finds the caller's variable, field or item again at each use (RefPackage).
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/links.h"
