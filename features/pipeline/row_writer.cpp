@@ -107,8 +107,8 @@ void RowWriter::complete(Row source, std::vector<db::Value>& values) {
     values[i] = i < source.size() ? source[i] : db::Value();
     if (!db::is_null(values[i])) continue;
     Target& target = targets_[i];
-    if (target.today != db::Type::none) target.initial = initial_value(u"today", target.today);
-    values[i] = target.initial.get();
+    if (target.today != db::Type::none) target.initial = initial_value(u"today", target.today);  // the time goes on
+    values[i] = target.initial.get();  // still null where the column may be
   }
 }
 
@@ -230,7 +230,8 @@ bool RowWriter::write(db::Connection* source, db::Connection& destination, Row s
 size_t RowWriter::write_together(db::Connection& destination, Row rows, size_t width) {
   const db::Capabilities& can = destination.capabilities();
   const size_t markers = insert_.targets.size();
-  if (!can.batches || !can.binds || !destination.in_transaction()) return 0;
+  if (!can.batches || !can.binds) return 0;
+  if (!destination.in_transaction()) return 0;  // only a transaction has savepoints
   if (updates_ || !blobs_.empty() || markers == 0) return 0;
 
   // The statement stays the same from batch to batch, but for the last one.
