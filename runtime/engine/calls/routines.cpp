@@ -190,16 +190,4 @@ std::optional<RoutineCounts> rtRoutineCount(ObThis* s, const CallReceiver& recei
       .slots = uint16_t(type->entry->vtable.size()), .functions = header.functions, .events = header.events};
 }
 
-std::optional<ClassDescription> rtGetClassDescrip(ObThis* s, OB_CLASS_HNDL handle) {
-  const ClassPlace type = ob_find_class(s, handle);
-  if (!type.is_object()) return {};
-  ClassDescription description;
-  description.name = type.name();
-  description.autoinstantiate = type.entry->descriptor.autoinstantiate();
-  const bool bears_group_name = same_name(description.name, type.group->group_name());
-  description.is_main_class = description.autoinstantiate && bears_group_name;
-  description.system_class = ob_get_ancestor_system_class(s, type).id();
-  return description;
-}
-
 }  // namespace kx
