@@ -230,8 +230,7 @@ bool RowWriter::write(db::Connection* source, db::Connection& destination, Row s
 size_t RowWriter::write_together(db::Connection& destination, Row rows, size_t width) {
   const db::Capabilities& can = destination.capabilities();
   const size_t markers = insert_.targets.size();
-  if (!can.batches || !can.binds) return 0;
-  if (!destination.in_transaction()) return 0;  // only a transaction has savepoints
+  if (!can.batches || !can.binds || !destination.in_transaction()) return 0;
   if (updates_ || !blobs_.empty() || markers == 0) return 0;
 
   // The statement stays the same from batch to batch, but for the last one.
