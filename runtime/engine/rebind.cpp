@@ -70,8 +70,9 @@ ClassPlace asked_class(ObThis* s, OB_GROUP_DATA& user, uint16_t id, const OB_OBJ
   return {};
 }
 
-// Whether a member of this object may have another number than in the running code. For objects of this session,
-// hide_members has been called then. Those of other sessions always take the slow path, changed or not, and are asked.
+// Whether a member of this object may have another number than in the running code. If the object lives in this
+// session, hide_members has told so. Objects that live elsewhere always take the slow path, so their class is compared
+// here.
 bool needs_binding(ObThis* s, const OB_OBJECT_BASE& object) {
   if (is_rebound(*object.type)) return true;
   const OB_RUNTIME_CLASS* const type = object.isNonLocal() ? object.getClassInfo() : nullptr;
