@@ -22,7 +22,7 @@ class RowListener : public ravelin::Listener {
 
 }  // namespace
 
-void RichText::settle() {
+void RichText::show_changes() {
   if (const auto shown = view.lock()) shown->refresh();
 }
 

@@ -63,7 +63,7 @@ void move_groups(ObThis* s, GroupLoader& loader) {
     if (!only_here) loader.info(id)->data = slot.share;
     slot.globals.clear();  // what they stand for is sought along the new list
   }
-  forget_links(s, /*group=*/nullptr);
+  forget_links(s);
 }
 
 std::vector<LibraryNode> nodes_of(GroupLoader& loader, const Names& names) {
@@ -115,7 +115,7 @@ bool ob_add_liblist(ObThis* s, std::span<const std::u16string> libraries) {
     LibraryNode& node = library_node(s, library);
     if (node.kind == LibraryNode::found) node.kind = LibraryNode::listed;
   }
-  forget_links(s, /*group=*/nullptr);  // names may now be found in these libraries
+  forget_links(s);  // names may now be found in these libraries
   return true;
 }
 
@@ -138,14 +138,14 @@ void ob_liblist_free_cached_lists(ObThis* s) {
   if (!s->group_loader) return;
   std::lock_guard lock(s->group_loader->mutex);
   s->group_loader->refresh();
-  forget_links(s, /*group=*/nullptr);
+  forget_links(s);
 }
 
 void ob_set_default_appl(ObThis* s, std::u16string_view library, std::u16string_view name) {
   LibraryList& list = library_list(s);
   list.appl_entry = ob_get_qualified_name(name, kind_application);
   list.appl_library = library.empty() ? ob_find_lib_of_group(s, list.appl_entry) : std::u16string(library);
-  forget_links(s, /*group=*/nullptr);  // global variables are those of the application
+  forget_links(s);  // global variables are those of the application
 }
 
 }  // namespace kx
