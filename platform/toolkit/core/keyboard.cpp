@@ -11,8 +11,8 @@ constexpr uint32_t with_alt = 1 << 29;
 constexpr uint32_t was_down = 1 << 30;
 constexpr uint32_t going_up = 1u << 31;
 
-// The characters that follow a key. `text` is what the display says that the key types. The display never names control
-// characters, so they are made here.
+// The characters that follow a key, pressed together with Ctrl, Alt or Shift as `with` says. `text` is what the display
+// says that the key types. The display never names control characters, so they are made here.
 std::u16string typed_by(uint8_t code, const std::string& text, Modifiers with) {
   const bool letter = code >= 'A' && code <= 'Z';
   const bool digit = code >= '0' && code <= '9';
@@ -35,10 +35,10 @@ std::u16string typed_by(uint8_t code, const std::string& text, Modifiers with) {
   }
 }
 
-int32_t key_flags(bool down, bool repeated, bool alt) {
+int32_t key_flags(bool down, bool was_held, bool alt) {
   uint32_t flags = once;
   if (alt) flags |= with_alt;
-  if (!down || repeated) flags |= was_down;
+  if (!down || was_held) flags |= was_down;
   if (!down) flags |= going_up;
   return int32_t(flags);
 }
@@ -86,7 +86,7 @@ bool Desktop::State::began_elsewhere(const display::Event& event, Widget& target
 std::optional<Message> Desktop::State::key_message(const display::Event& event) {
   const auto code = uint8_t(event.code);
   const bool down = event.kind == display::Event::key_down;
-  const bool repeated = queue->key_down(code);
+  const bool was_held = queue->key_down(code);  // as the queue remembers it: activate_by_key makes it forget
   const Modifiers before = desktop.modifiers();
   queue->set_key(code, down);
   const Modifiers with = desktop.modifiers();
@@ -121,7 +121,7 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   if (!input->typed.empty()) last_letter = {input->typed[0], code};
   if (down) type_what_waits(*target);
   const uint32_t number = key_message_number(code, down, with);
-  const int32_t flags = key_flags(down, repeated, with.alt);
+  const int32_t flags = key_flags(down, was_held, with.alt);
   const Message message{.window = target->handle(),
                         .message = number,
                         .wparam = code,
