@@ -19,6 +19,7 @@ constexpr char receipt_header[] = "Disposition-Notification-To";
 constexpr char kind_parameter[] = "x-kind";
 constexpr char position_parameter[] = "x-position";
 
+// The headers that name recipients.
 constexpr std::pair<Recipient::Kind, GMimeAddressType> lists[] = {{Recipient::to, GMIME_ADDRESS_TYPE_TO},
                                                                   {Recipient::cc, GMIME_ADDRESS_TYPE_CC},
                                                                   {Recipient::bcc, GMIME_ADDRESS_TYPE_BCC}};

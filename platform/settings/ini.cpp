@@ -57,7 +57,7 @@ class IniText {
   Encoding encoding_ = Encoding::utf8;
   bool western_ = false;                 // read as western European, since it isn't in the user's code page either
   std::vector<std::string_view> lines_;  // with their ends; the first one with the byte order mark
-  std::deque<std::string> changed_;      // lines that are no longer those of the file
+  std::deque<std::string> changed_;      // those of `lines_` that aren't the file's; a deque, since it never moves them
 };
 
 // Finds out the encoding, and where the lines end.
@@ -134,7 +134,7 @@ IniText::Place IniText::find(std::u16string_view section, std::u16string_view ke
     const std::u16string_view text = trimmed(line);
     if (text.starts_with(u'[')) {
       if (in_section) return place;
-      const std::u16string_view name = text.substr(1, text.find(u']') - 1);
+      const std::u16string_view name = text.substr(1, text.find(u']') - 1);  // without a "]", all the rest
       if (same_name(trimmed(name), trimmed(section))) place.section_end = i + 1;
       continue;
     }

@@ -26,22 +26,22 @@ struct ToolItem {
   enum Kind : uint8_t {
     button,
     drop_down,  // shows one of its choices, and offers all of them in a grid
-    palette,    // a drop-down that stays down when a choice is made
+    palette,    // a drop-down whose button stays down once a choice was made
     color,      // offers the colour well
     control     // a widget, which is a child of the frame; in an upright bar a button stands in for it
   };
 
   Kind kind = button;
-  uint16_t command = 0;
-  std::u16string text;  // "label,tip"; without a comma the text is both
+  uint16_t command = 0;  // what the frame gets for a click
+  std::u16string text;   // "label,tip"; without a comma the text is both
   draw::ImageRef picture;
-  draw::ImageRef down_picture;
+  draw::ImageRef down_picture;  // null: the same
   bool visible = true;
   bool enabled = true;
-  bool down = false;
-  bool checked = false;
-  uint16_t order = 0;
-  uint16_t space = 0;  // separators in front of it
+  bool down = false;     // pressed, or staying down afterwards
+  bool checked = false;  // as a menu item can be
+  uint16_t order = 0;    // see ToolGroup::sort
+  uint16_t space = 0;    // separators in front of it
 
   // From the root of the menu to the menu item for which this one stands, if any.
   std::vector<Ref<MenuItem>> path;
@@ -100,16 +100,16 @@ struct ToolGroup {
 
 // Sizes in pixels. The values here are those of bars without texts.
 struct ToolMetrics {
-  static constexpr int32_t drop_width = 12;
+  static constexpr int32_t drop_width = 12;  // of the arrow beside a button
   static constexpr int32_t picture_side = 16;
   static ToolMetrics of(bool with_text);
   static const Font& label_font();
 
   bool with_text = false;
   Size button{23, 22};
-  Size row{27, 26};  // the width of an upright row, the height of a lying one
-  int32_t gap = 1;
-  int32_t separator = 6;
+  Size row{27, 26};       // the width of an upright row, the height of a lying one
+  int32_t gap = 1;        // between the edge of a row and its buttons
+  int32_t separator = 6;  // see ToolItem::space
   int32_t picture_top = 3;
 
   int32_t width_of(const ToolItem&) const;  // in a lying row

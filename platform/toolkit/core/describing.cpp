@@ -17,12 +17,12 @@ using display::AccessNode;  // what the display keeps of a widget, or of a part 
 // either side. Those below have the number of a part. But an item of a list has its place among all items in those
 // above, so its key stays while the list scrolls. A cell of a table has the place of its row above and that of its
 // column below. `outer` is the part in which this one lies, such as the row; null: it lies in the widget itself.
-uint64_t key_of(const Widget& w, const Accessible& a, const Accessible* outer = nullptr) {
-  const bool is_item = a.place && !outer;
-  const bool is_cell = a.place && outer && outer->place;
-  uint64_t own = a.part;
-  if (is_item) own = uint64_t(a.place) << 48;
-  if (is_cell) own = uint64_t(outer->place) << 48 | uint16_t(a.place);
+uint64_t key_of(const Widget& w, const Accessible& about, const Accessible* outer = nullptr) {
+  const bool is_item = about.place && !outer;
+  const bool is_cell = about.place && outer && outer->place;
+  uint64_t own = about.part;
+  if (is_item) own = uint64_t(about.place) << 48;
+  if (is_cell) own = uint64_t(outer->place) << 48 | uint16_t(about.place);
   return uint64_t(w.handle()) << 16 | own;
 }
 
@@ -64,7 +64,7 @@ class Describer {
       const bool is_label = told.role == "label";  // which takes the focus only since it is a Button
       if (child->takes_focus && !is_label) nodes[at].flags |= AccessNode::focusable;
       const Widget* const group = told.role == "radio button" ? box_around(*child) : nullptr;
-      if (group) nodes[at].group = id_of(key_of(*group, {}));
+      if (group) nodes[at].group = id_of(key_of(*group, /*about=*/{}));  // of the box itself, not of a part
       add_within(*child, told, at);
     }
   }
@@ -85,39 +85,42 @@ class Describer {
   }
 
   // Answers the index of the new node, by which those within it name it as their `parent`.
-  int32_t add(const Widget& w, const Accessible& a, Rect on_screen, int32_t parent, const Accessible* outer = nullptr) {
-    AccessNode node{id_of(key_of(w, a, outer)), parent, a.role, to_utf8(a.name), to_utf8(a.description)};
+  int32_t add(const Widget& w, const Accessible& about, Rect on_screen, int32_t parent,
+              const Accessible* outer = nullptr) {
+    AccessNode node{id_of(key_of(w, about, outer)), parent, about.role, to_utf8(about.name),
+                    to_utf8(about.description)};
     node.bounds = on_screen.moved(-origin_.x, -origin_.y);
-    node.focused = a.focused;
-    node.place = a.place;
-    node.level = a.level;
-    node.count = a.count;
+    node.focused = about.focused;
+    node.place = about.place;
+    node.level = about.level;
+    node.count = about.count;
     using enum AccessNode::Flag;
-    for (const auto& [on, flag] : {std::pair{a.disabled, disabled},
-                                   {a.checked, checked},
-                                   {a.mixed, mixed},
-                                   {a.selected, selected},
-                                   {a.expandable, expandable},
-                                   {a.expanded, expanded},
-                                   {a.editable, editable},
-                                   {a.multiline, multiline},
-                                   {a.is_default, is_default},
-                                   {a.place && a.bounds.empty(), unseen}})
+    for (const auto& [on, flag] : {std::pair{about.disabled, disabled},
+                                   {about.checked, checked},
+                                   {about.mixed, mixed},
+                                   {about.selected, selected},
+                                   {about.expandable, expandable},
+                                   {about.expanded, expanded},
+                                   {about.editable, editable},
+                                   {about.multiline, multiline},
+                                   {about.is_default, is_default},
+                                   {about.place && about.bounds.empty(), unseen}})
       if (on) node.flags |= flag;
-    if (a.editable || !a.value.empty()) {
-      node.text = to_utf8(a.value);
-      node.caret = a.caret;
-      node.anchor = a.anchor;
+    if (about.editable || !about.value.empty()) {
+      node.text = to_utf8(about.value);
+      node.caret = about.caret;
+      node.anchor = about.anchor;
       const Point corner = w.to_screen({});
-      for (Rect place : a.characters) {
+      for (Rect place : about.characters) {
         if (place.empty()) place = {};  // out of sight
         else place = place.moved(corner.x - origin_.x, corner.y - origin_.y);
         node.characters.push_back(place);
       }
     }
-    if (a.least != a.most) node.value = {a.now, a.least, a.most};
+    if (about.least != about.most) node.value = {about.now, about.least, about.most};
     // A field with arrows doesn't say its limits.
-    if (a.number) node.value = {*a.number, std::numeric_limits<double>::lowest(), std::numeric_limits<double>::max()};
+    if (about.number)
+      node.value = {*about.number, std::numeric_limits<double>::lowest(), std::numeric_limits<double>::max()};
     nodes.push_back(std::move(node));
     return int32_t(nodes.size() - 1);
   }
@@ -139,16 +142,16 @@ std::u16string label_of(const Widget& field) {
   constexpr int32_t reach_up = 12;
   constexpr int32_t overlap = 4;  // by which the label may cover the field, or be out of line with it
   if (!field.parent()) return {};
-  const Rect r = field.bounds();
+  const Rect own = field.bounds();
   const Widget* best = nullptr;
   int32_t nearest = reach_left + reach_up + 1;  // more than any distance below
   for (const Ref<Widget>& other : Inside::children(*field.parent())) {
     if (!other->visible() || !dynamic_cast<const Label*>(other.get())) continue;
-    const Rect l = other->bounds();
-    const int32_t left = r.x - l.right();
-    const int32_t up = r.y - l.bottom();
-    const bool beside = left >= -overlap && left < reach_left && std::abs(l.y - r.y) <= reach_up;
-    const bool above = up >= -overlap && up <= reach_up && std::abs(l.x - r.x) <= overlap;
+    const Rect label = other->bounds();
+    const int32_t left = own.x - label.right();
+    const int32_t up = own.y - label.bottom();
+    const bool beside = left >= -overlap && left < reach_left && std::abs(label.y - own.y) <= reach_up;
+    const bool above = up >= -overlap && up <= reach_up && std::abs(label.x - own.x) <= overlap;
     if (!beside && !above) continue;
     const int32_t distance = beside ? left : reach_left + up;  // so labels on the left come first
     if (distance >= nearest) continue;
@@ -179,7 +182,7 @@ Accessible accessible(const Widget& w) {
   return about;
 }
 
-// Most repaints change nothing that a reader would hear.
+// Tells the display of the window's nodes if they have changed. Most repaints change none.
 void Desktop::State::describe(Widget& top) {
   Describer describer(top);
   describer.add_window(top);

@@ -192,7 +192,7 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
     move_by_toolkit(icon);
   }
   if (!drag.at_desktop) {
-    if (drag.dropped) drag.outcome = Drop::none;
+    if (drag.dropped) drag.outcome = Drop::none;  // unless a control takes the drop, which comes next
     drag_by_toolkit(drag.dropped ? Event::dropped : Event::dragged_away, drag.keys);
   }
   desktop().force_cursor({});

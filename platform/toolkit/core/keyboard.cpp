@@ -91,7 +91,8 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   queue->set_key(code, down);
   const Modifiers with = desktop.modifiers();
   if (down) {
-    // A held Alt is reported again and again. After another key it no longer counts as alone.
+    // Alt opens the menu if nothing else happens before it comes up. A held Alt is reported again and again, but after
+    // another key it no longer counts as alone.
     const bool still_alone = alt_alone || !before.alt;
     const bool without_others = !with.shift && !with.control;
     alt_alone = code == key_alt && still_alone && without_others;
@@ -138,7 +139,7 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
 // repeated.
 void Desktop::State::activate_by_key(Widget& window, const display::Event& event) {
   change_active(&window);
-  queue->set_key(uint8_t(event.code), false);
+  queue->set_key(uint8_t(event.code), /*down=*/false);
   if (active.expired()) return;
   if (const std::optional<Message> again = translate(event)) characters.push_back(*again);
 }
@@ -182,8 +183,8 @@ int32_t Desktop::State::deliver_key(Widget& target, const Message& message, cons
   const bool down = message.message == WM_KEYDOWN || message.message == WM_SYSKEYDOWN;
   const bool grabbed = !key_grab.expired();
   const Modifiers with = desktop.modifiers();
-  KeyAtWork key(key_at_work, target, message, input);
-  const bool has_code = message.wparam != 0;  // keys without one only type
+  KeyAtWork key(key_at_work, target, message, input);  // until this function ends, `key_at_work` is this key
+  const bool has_code = message.wparam != 0;           // keys without one only type
   int32_t result = 0;
   if (has_code) result = Inside::receive(target, message);
   type(target, key.typed, key.system, key.time);

@@ -7,7 +7,7 @@
 namespace kx::ui {
 namespace {
 
-using Clock = std::chrono::steady_clock;
+using Clock = std::chrono::steady_clock;                           // the real time, which no test sets
 constexpr size_t most_damaged_rects = 8;                           // in a window; more of them become one
 constexpr auto free_painting_time = std::chrono::milliseconds(8);  // a script may paint that long as often as it likes
 constexpr uint32_t blink_interval = 530;                           // milliseconds
@@ -42,7 +42,8 @@ void damage_caret(Widget& w) {
 
 // ---- Damage
 
-// Rectangles that touch become one; when there are too many, all do.
+// Adds a rectangle, which counts from the window's outer corner, to the damage. Rectangles that touch become one; when
+// there are too many, all do.
 void Desktop::State::damage(Widget& top, Rect outer) {
   const Insets around = Inside::decoration(top);
   const Rect content = Inside::content(top);
@@ -59,7 +60,8 @@ void Desktop::State::damage(Widget& top, Rect outer) {
   list.push_back(rect);
 }
 
-// Goes up to the window, and keeps only what can be seen there.
+// Goes up to the window, and keeps only what can be seen there. If any widget on the way is hidden or keeps its pixels
+// (set_redraw), nothing is damaged.
 void Inside::damage(Widget& start, Rect rect) {
   for (Widget* w = &start; w->visible_ && w->redraw_ && w->handle_; w = w->parent_) {
     rect = rect.intersection({0, 0, w->bounds_.width, w->bounds_.height});

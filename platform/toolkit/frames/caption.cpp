@@ -171,7 +171,7 @@ void Window::paint_caption(Canvas& canvas, Color ink, bool active) const {
     caption = caption.moved(0, -1);  // in the middle between the outer line and the contents
   const Ref<Window> sheet = maximized_sheet();
   for (const CaptionButton& button : caption_buttons()) {
-    const bool own = caption_rect().intersects(button.bounds) || !sheet;
+    const bool own = caption_rect().intersects(button.bounds) || !sheet;  // not a button of the sheet
     // The own caption of a top-level window is the desktop's, so there the pointer can only be over a sheet's buttons.
     const bool can_be_hot = parent() ? own : !own;
     unsigned look_state = look::normal;
@@ -212,7 +212,7 @@ void Window::hover(Hit hit) {
 // can rely on `this`.
 
 // What a person does with a frame: closing, the system menu, the three states, moving and sizing. The desktop moves its
-// own windows.
+// own windows. `twice` tells of a double click.
 void Window::press_frame(Hit hit, Point at, bool twice) {
   if (is_caption_button(hit)) return press_button(hit);
   if (hit == Hit::system_menu) {
@@ -264,7 +264,7 @@ void Window::drag_frame(Hit hit, Point start) {
   const int32_t lowest = around.top + around.bottom + menu_height();
   const Size least{std::min(narrowest, bounds().width), std::min(lowest, bounds().height)};
   send(WM_ENTERSIZEMOVE);
-  const auto follow = [this, hit, start, least, first = bounds()](const Mouse& mouse) {
+  const auto follow = [this, hit, start, least, before = bounds()](const Mouse& mouse) {
     Rect room;
     if (parent()) room = parent()->client().moved(parent()->to_screen({}));
     Point at = mouse.at;
@@ -272,8 +272,8 @@ void Window::drag_frame(Hit hit, Point start) {
       at.x = std::clamp(at.x, room.x, room.right() - 1);
       at.y = std::clamp(at.y, room.y, room.bottom() - 1);
     }
-    if (mouse.action == Mouse::move) return set_bounds(dragged(first, hit, at - start, least));
-    if (mouse.action == Mouse::cancel) set_bounds(first);
+    if (mouse.action == Mouse::move) return set_bounds(dragged(before, hit, at - start, least));
+    if (mouse.action == Mouse::cancel) set_bounds(before);
     if (const Ref<MdiClient> client = client_around()) client->fit_bars();
     send(WM_EXITSIZEMOVE);
   };
