@@ -207,6 +207,8 @@ void Desktop::State::invoke(Widget& top, uint32_t node) {
     for (const Accessible& cell : part.parts)
       if (key_of(*w, cell, &part) == wanted) return w->on_invoke(cell.part);
   }
+  const bool is_cell = wanted >> 48 && uint16_t(wanted);
+  if (is_cell) return;             // one that the widget no longer tells of, such as after scrolling
   w->on_invoke(uint16_t(wanted));  // the number of a part that lies deeper; 0: the whole widget
 }
 
