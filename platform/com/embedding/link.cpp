@@ -228,7 +228,8 @@ class Link final : public BuiltIn, public IOleLink {
   void stop_following() {
     if (std::erase(following, this) && following.empty()) clock = nullptr;
   }
-  // Brings the links up to date whose file has changed. That runs components, which may end other links meanwhile.
+  // Brings the links up to date whose file has changed. That runs components: they may end other links meanwhile, and
+  // `run_component` survives their faults.
   static int32_t look_after_all(const Message&) {
     for (Link* link : std::vector(following)) {
       const bool still_there = std::ranges::count(following, link);
