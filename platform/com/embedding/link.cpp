@@ -222,7 +222,7 @@ class Link final : public BuiltIn, public IOleLink {
     if (option_ != OLEUPDATE_ALWAYS || !moniker_) return;
     following.push_back(this);
     if (clock) return;
-    clock = std::make_unique<Endpoint>(look_after_all, /*top_level=*/false);
+    clock = std::make_unique<Endpoint>(look_after_all, /*gets_broadcasts=*/false);
     MessageQueue::of_thread()->set_timer(clock->handle(), MessageQueue::private_timer, check_every, nullptr);
   }
   void stop_following() {
