@@ -353,8 +353,8 @@ void Update::finish(bool reset) {
     if (step.kind == StatementKind::insert) rows_->set_status(rows_->slot(step.buffer, step.row), Status::unchanged);
   }
   for (const Rows::Edit& edit : edits_) {
-    // A row that a script has added and filled in meanwhile is still to be inserted. As an empty new row, it stays new
-    // when `reset_statuses` makes the changed ones unchanged.
+    // A new row that a script has filled in meanwhile is still to be inserted. As an empty new row, it stays new when
+    // `reset_statuses` makes the changed ones unchanged.
     if (is_new(rows_->status(edit.slot))) rows_->set_status(edit.slot, Status::new_row);
   }
   rows_->reset_statuses();
