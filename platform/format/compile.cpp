@@ -178,7 +178,7 @@ class Compiler {
     }
     const bool shows_plus = rest[1] == u'+';
     const std::u16string letter(rest.substr(0, 1));
-    items().push_back({.is = Is::exponent, .count = zeros, .option = shows_plus, .text = letter});
+    items().push_back({.is = Is::exponent, .count = zeros, .shows_plus = shows_plus, .text = letter});
     return end;
   }
 
@@ -186,7 +186,7 @@ class Compiler {
     for (std::u16string_view half : {u"am/pm", u"a/p"}) {
       if (!same_name(rest.substr(0, half.size()), half)) continue;
       const bool is_one_letter = half == u"a/p";
-      items().push_back({.is = Is::half, .option = is_one_letter, .small = rest[0] == u'a'});
+      items().push_back({.is = Is::half, .one_letter = is_one_letter, .small = rest[0] == u'a'});
       return half.size();
     }
 
@@ -246,7 +246,7 @@ class Compiler {
     const auto is_day = [](const Picture::Item& item) { return item.is == Is::day && item.count <= 2; };
     const bool with_day = std::ranges::any_of(section.items, is_day);
     for (Picture::Item& item : section.items)
-      if (item.is == Is::month) item.option = !with_day;
+      if (item.is == Is::month) item.alone = !with_day;
   }
 
   Picture& picture_;

@@ -174,7 +174,7 @@ class NumberWriter {
       case Is::exponent:
         text_ += item.text;
         if (exponent_ < 0) text_ += u'-';
-        else if (item.option) text_ += u'+';  // "E+00"
+        else if (item.shows_plus) text_ += u'+';
         append_number(text_, uint64_t(std::abs(exponent_)), item.count);
         break;
       default: text_ += item.text;
@@ -321,7 +321,7 @@ void write_part(std::u16string& text, const Picture::Item& item, const DateTime&
     case Is::month:
       if (item.count <= 2) append_number(text, value.month + 1u, digits);
       else if (item.count == 3) text += settings.short_months[value.month];
-      else if (item.option) text += settings.months_alone[value.month];  // no day stands beside it
+      else if (item.alone) text += settings.months_alone[value.month];
       else text += settings.months[value.month];
       break;
     case Is::year: {
@@ -344,7 +344,7 @@ void write_part(std::u16string& text, const Picture::Item& item, const DateTime&
     case Is::half: {
       std::u16string half = value.hour < 12 ? settings.am : settings.pm;
       if (item.small) half = to_lower(half);
-      if (item.option) half = half.substr(0, 1);  // "a/p"
+      if (item.one_letter) half = half.substr(0, 1);
       text += half;
       break;
     }

@@ -11,7 +11,7 @@ namespace {
 // A part of a WHERE: the value that the row to be found has in a column.
 struct Condition {
   int column;
-  Kept value;
+  Kept value;  // a `Value` with its own copy of a text
 };
 
 // What is written for a real is the number that people see: 0.1, not 0.100000001.
@@ -42,7 +42,8 @@ bool keeps(const db::Column& column, const Field& field, const Value& value) {
     for (int places = std::max(column.scale, 0); places < 6; ++places) unit *= 10;
     moment->microseconds -= moment->microseconds % unit;
   }
-  return fit(stored, field, back) && same(stored, value);
+  const bool fits_item = fit(stored, field, back);  // and is then as the item would hold it
+  return fits_item && same(stored, value);
 }
 
 // An item that has got its value from the database, such as a new key, in a transaction of the script's. If the script
@@ -56,13 +57,14 @@ struct FilledItem {
   bool is_changed;
   Kept before;
   Kept now;
-  std::optional<uint64_t> author;  // what Exchange::authors had for the item; nothing: no entry
+  std::optional<uint64_t> author;  // the other store that had sent `before`: the entry in Exchange::authors, if any
 };
 
 // The transaction was rolled back, and somebody else may get the keys that its new rows had. What a script has set
 // since then stays. So do new rows that a script has reset, which count as written.
-void take_back(Rows& rows, uint64_t owner, std::span<const FilledItem> items) {
-  if (rows.exchange.sender != owner) return;  // the rows were cleared, and other ones have these ids now
+void take_back(Rows& rows, uint64_t rows_number, std::span<const FilledItem> items) {
+  // Rows that were cleared get a new number, by which other stores know them. Then other rows have these ids now.
+  if (rows.exchange.sender != rows_number) return;
   // Backwards, since an item that was filled twice must get its first value back.
   for (size_t i = items.size(); i-- > 0;) {
     const auto& [slot, column, row_id, row_is_new, is_changed, before, now, author] = items[i];
@@ -287,8 +289,8 @@ bool Update::run(bool reset) {
   finish(reset);
   if (is_committed || filled_.empty()) return true;
   // The transaction is a script's, which may still roll it back.
-  connection->when_rolled_back([known = rows_.watch(), owner = rows_->exchange.sender, items = std::move(filled_)] {
-    if (const std::shared_ptr<Rows> rows = known.lock()) take_back(*rows, owner, items);
+  connection->when_rolled_back([known = rows_.watch(), number = rows_->exchange.sender, items = std::move(filled_)] {
+    if (const std::shared_ptr<Rows> rows = known.lock()) take_back(*rows, number, items);
   });
   return true;
 }
@@ -339,18 +341,20 @@ void Update::finish(bool reset) {
                          .now = value,
                          .author = author});
     }
-    rows_->refill(slot, index, value);
+    rows_->fill_from_database(slot, index, value);
   }
   if (!reset) return rows_->tell({Change::rows});
 
-  // All rows become unchanged, but for what scripts have set since their statements were made.
+  // All rows become unchanged, but for what scripts have set since their statements were made. Rows that a script has
+  // reset after that are unchanged already.
   std::erase_if(edits_, [&](const Rows::Edit& edit) { return !is_changed(rows_->status(edit.slot)); });
   // Rows that were inserted are no longer new, even if a script has changed them again.
   for (const Step& step : steps_) {
     if (step.kind == StatementKind::insert) rows_->set_status(rows_->slot(step.buffer, step.row), Status::unchanged);
   }
   for (const Rows::Edit& edit : edits_) {
-    // A new row that a script has filled in meanwhile is still to be inserted.
+    // A new row that a script has filled in meanwhile is still to be inserted. As an empty new row, it stays new when
+    // `reset_statuses` makes the changed ones unchanged.
     if (is_new(rows_->status(edit.slot))) rows_->set_status(edit.slot, Status::new_row);
   }
   rows_->reset_statuses();
@@ -410,7 +414,7 @@ bool Update::insert(RowSlot slot) {
     text_.append(joint).append(names_.columns[size_t(index)]);
     joint = u", ";
   }
-  if (!preview(StatementKind::insert)) return false;
+  if (!preview(StatementKind::insert)) return false;  // a script may replace the statement or refuse it
   if (returns) {
     std::optional<std::vector<Kept>> row = fetch_one(read);
     if (!row) return false;
@@ -576,7 +580,7 @@ class Reselection final : RowOperation {
     for (size_t i = 0; i < wanted.size(); ++i) {
       Value value = (*fresh)[i];
       fit(value, column(wanted[i]), unused);
-      rows_->refill(slot, wanted[i], value);
+      rows_->fill_from_database(slot, wanted[i], value);
     }
     rows_->set_status(slot, Status::unchanged);
     rows_->tell({Change::item, row, 1});

@@ -92,7 +92,7 @@ Conversations& Conversations::of(ObThis* s) {
 uint32_t Conversations::own_window() {
   if (!own_)
     own_ = std::make_unique<Endpoint>([this](const Message& m) { return take(m.window, m).value_or(0); },
-                                      /*top_level=*/false);
+                                      /*gets_broadcasts=*/false);
   return own_->handle();
 }
 
@@ -107,7 +107,7 @@ uint32_t Conversations::stand_in(const Address& address) {
           send_over_bus(address, m);
           return 0;
         },
-        /*top_level=*/false);
+        /*gets_broadcasts=*/false);
   return known->handle();
 }
 

@@ -101,15 +101,15 @@ void Widget::invalidate(std::optional<Rect> part) {
 }
 
 // The widget is new on the screen, with all that lies in it.
-void Inside::expose(Widget& w) {
+void Inside::repaint_with_children(Widget& w) {
   if (!w.visible_) return;
   w.invalidate();
-  for (const Ref<Widget>& child : w.children_) expose(*child);
+  for (const Ref<Widget>& child : w.children_) repaint_with_children(*child);
 }
 
 void Widget::set_redraw(bool on) {
   redraw_ = on;
-  if (on) Inside::expose(*this);  // also when it was on: scripts have a window painted afresh this way
+  if (on) Inside::repaint_with_children(*this);  // also when it was on: scripts have a window painted afresh this way
 }
 
 void Desktop::set_overlay(Widget& widget, std::function<void(Canvas&)> overlay) {
