@@ -21,7 +21,9 @@ constexpr float cut_blur = 0.06f;
 constexpr float word_gap = 0.4f;  // beyond the usual free space between letters
 constexpr float gap_blur = 0.07f;
 constexpr float hopeless = 9;  // a reading this far behind the best is dropped
-constexpr size_t most_strokes = 5;
+constexpr float smallest_letter =
+    0.5f;                           // in heights of an x: what is smaller, such as a dot, isn't blown up to a letter
+constexpr size_t most_strokes = 5;  // of a character
 constexpr size_t most_kept = 40;
 constexpr size_t most_readings = 10;
 
@@ -42,7 +44,7 @@ struct Ruler {
 
 struct Group {  // neighbouring strokes that may be one character
   Box box;
-  Scores shape;
+  Scores shape;  // how likely it is each of the `characters`, as logarithms; behind them, at `no_character`: none
 };
 
 struct Place {  // of a group: it has the strokes from `first` to `first + more`
@@ -77,6 +79,7 @@ class LineReader {
   void find_ruler() {
     std::vector<float> heights;
     for (const Box& box : boxes_) heights.push_back(std::max(box.height(), box.width() / 2));
+    // A first guess: somewhat less than the height that six tenths of the strokes don't exceed.
     const float unit = std::max(value_at_rank(heights, heights.size() * 6 / 10) * 0.8f, 1e-3f);
     group(unit);
     const Path rough = search(unit);
@@ -132,7 +135,8 @@ class LineReader {
       for (size_t count = 1; count <= most_strokes && i + count <= size(); count++) {
         box.add(boxes_[i + count - 1]);
         if (count > 1 && box.width() > 3 * unit) break;
-        groups_[i].push_back({box, model_.judge(shape_of(std::span(strokes_).subspan(i, count), unit * 0.5f))});
+        groups_[i].push_back(
+            {box, model_.judge(shape_of(std::span(strokes_).subspan(i, count), unit * smallest_letter))});
       }
     }
   }
@@ -319,7 +323,7 @@ Line words_of(const LineReader& reader, const Path& path) {
 std::vector<Guess> read_character(const Model& model, const Strokes& strokes, const Allowed& allowed,
                                   float height_of_x) {
   if (std::ranges::all_of(strokes, &Stroke::empty)) return {};
-  const Scores scores = model.judge(shape_of(strokes, height_of_x * 0.5f));
+  const Scores scores = model.judge(shape_of(strokes, height_of_x * smallest_letter));
   std::vector<Guess> guesses;
   for (size_t c = 0; c < no_character; c++) {
     if (!allowed[c]) continue;

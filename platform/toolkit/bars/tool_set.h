@@ -108,8 +108,8 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
     uint16_t id;
     bool operator==(const Pending&) const = default;
   };
-  void note(BarNotice, uint16_t id);
-  void note_place(const ToolGroup&);
+  void tell_later(BarNotice, uint16_t id);
+  void tell_place_later(const ToolGroup&);
   int32_t next_row(Alignment) const;
   void take_out(BarPlace&);
   void put_in(const ToolGroup&);
