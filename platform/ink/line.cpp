@@ -15,14 +15,14 @@ constexpr float shape_weight = 0.5f;
 constexpr float place_weight = 0.35f;
 constexpr float language_weight = 0.6f;
 constexpr float per_character = -1.35f;
-// In heights of an x, each with the width of the doubtful range around it.
+// In heights of an x: what is smaller, such as a dot, isn't enlarged to the size of a letter.
+constexpr float smallest_letter = 0.5f;
+// Also in heights of an x, each with the width of the doubtful range around it.
 constexpr float overlap_cut = 0.08f;  // strokes that overlap by more than this belong together
 constexpr float cut_blur = 0.06f;
 constexpr float word_gap = 0.4f;  // beyond the usual free space between letters
 constexpr float gap_blur = 0.07f;
-constexpr float hopeless = 9;  // a reading this far behind the best is dropped
-constexpr float smallest_letter =
-    0.5f;                           // in heights of an x: what is smaller, such as a dot, isn't blown up to a letter
+constexpr float hopeless = 9;       // a reading this far behind the best is dropped
 constexpr size_t most_strokes = 5;  // of a character
 constexpr size_t most_kept = 40;
 constexpr size_t most_readings = 10;
