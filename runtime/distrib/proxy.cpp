@@ -163,7 +163,8 @@ void free_replaced(ObThis* s, bool all) {
 
 // ---- Arguments
 
-// Whether another session can get the object: as a copy if it is a structure, else through a proxy.
+// Whether another session can get the object: as a copy if it is a structure, else through a proxy. Components also
+// take unions (corbaunion), of which they get the value.
 bool may_travel(ObThis* s, const OB_OBJECT_BASE& object) {
   const OB_RUNTIME_CLASS* type = object.getClassInfo();
   if (!type) return false;
