@@ -16,7 +16,9 @@ constexpr float shape_weight = 0.5f;
 constexpr float place_weight = 0.35f;
 constexpr float language_weight = 0.6f;
 constexpr float per_character = -1.35f;  // added for each character
-// In heights of an x, each with the width of the doubtful range around it (`blur`).
+// In heights of an x: what is smaller, such as a dot, isn't enlarged to the size of a letter.
+constexpr float smallest_letter = 0.5f;
+// Also in heights of an x, each with the width of the doubtful range around it (`blur`).
 constexpr float overlap_cut = 0.08f;  // strokes that overlap by more than this belong together
 constexpr float cut_blur = 0.06f;
 constexpr float word_gap = 0.4f;  // beyond the usual free space between letters
@@ -45,7 +47,7 @@ struct Ruler {
 
 struct Group {  // neighbouring strokes that may be one character
   Box box;
-  Scores shape;
+  Scores shape;  // how likely it is each of the `characters`, as logarithms; behind them, at `no_character`: none
 };
 
 struct GroupPlace {  // a group that was read as a character: the strokes from `first` to `first + more`
@@ -138,7 +140,8 @@ class LineReader {
       for (size_t count = 1; count <= most_strokes && i + count <= size(); count++) {
         box.add(boxes_[i + count - 1]);
         if (count > 1 && box.width() > 3 * unit) break;  // too wide for a character
-        groups_[i].push_back({box, model_.judge(shape_of(std::span(strokes_).subspan(i, count), unit * 0.5f))});
+        groups_[i].push_back(
+            {box, model_.judge(shape_of(std::span(strokes_).subspan(i, count), unit * smallest_letter))});
       }
     }
   }
@@ -332,7 +335,7 @@ Line words_of(const LineReader& reader, const Path& path) {
 std::vector<Guess> read_character(const Model& model, const Strokes& strokes, const Allowed& allowed,
                                   float height_of_x) {
   if (std::ranges::all_of(strokes, &Stroke::empty)) return {};
-  const Scores scores = model.judge(shape_of(strokes, height_of_x * 0.5f));
+  const Scores scores = model.judge(shape_of(strokes, height_of_x * smallest_letter));
   std::vector<Guess> guesses;
   for (size_t c = 0; c < no_character; c++) {
     if (!allowed[c]) continue;

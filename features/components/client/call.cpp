@@ -233,8 +233,10 @@ void VEK_MARSHALING::take_declared_type(ObThis* s, OBDATA& result) const {
 // The event `error` of the connection or orb decides what a failed call comes to; without one it raises an exception.
 int32_t VEK_MARSHALING::failed(ObThis* s, Arrivals& arrivals, OBDATA& result) {
   const std::shared_ptr<CallOwner> owner = link_->owner.lock();
-  const auto is_script = [&] { return !owner || owner->isScriptComponent(link_->target(call.target).component); };
-  const ReceivedException exception = read_exception(s, stream_, arrivals, link_, is_script);
+  const auto is_script_component = [&] {
+    return !owner || owner->isScriptComponent(link_->target(call.target).component);
+  };
+  const ReceivedException exception = read_exception(s, stream_, arrivals, link_, is_script_component);
   if (s->engine.pending_exception) return call_failed;
   result = node_null(type_any);
   switch (ask_error_event(s, owner ? owner->script() : nullptr, exception.error, result)) {

@@ -288,13 +288,13 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
   if (!failed_in_script) return;
 
   // An object that can serve one client after the other keeps nothing for this one, so its work for him is done.
-  if (find_event(u"kxm_component_canbepooled")) done_ = true;
+  if (find_event(u"kxm_component_canbepooled")) work_is_done_ = true;
 
   // The client may try again if the database has only failed for a time and nothing remains of the work. If nobody
   // knows whether the work was kept, the client hears that the connection has failed.
   const WorkFate fate = rtdb_fate(s_);
   bool is_undone = fate == WorkFate::undone;
-  if (fate == WorkFate::later && component->has_had_database()) is_undone = current_transaction() || done_;
+  if (fate == WorkFate::later && component->has_had_database()) is_undone = current_transaction() || work_is_done_;
   if (is_undone) stream.fail(orb::transaction_rolledback);
   if (fate == WorkFate::unknown) stream.fail(orb::comm_failure);
 }

@@ -102,11 +102,11 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   bool can_be_reused();
   bool has_databases();  // asks their servers
   bool has_served() const { return has_served_; }
-  bool has_done_its_work() const { return done_; }  // for its client, as the last call has voted
-  bool can_leave() const;                           // the same, and the call's transaction has ended
+  bool has_done_its_work() const { return work_is_done_; }  // for its client, as the last call has voted
+  bool can_leave() const;                                   // the same, and the call's transaction has ended
   // The transaction of others in which it has worked, as long as that hasn't ended. Until then it works in no other
   // one.
-  std::shared_ptr<Transaction> waits_for() const;
+  std::shared_ptr<Transaction> transaction_of_others() const;
   // Commits or rolls back what its database connections have changed; false when that failed.
   bool endWork(bool keep);
   bool may_have_kept() const;  // after such a failure: nobody knows what the database has done
@@ -163,7 +163,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   std::shared_ptr<const Methods> methods_;
   std::shared_ptr<ComponentLink> link_;       // to the components to which it gets references
   bool active_ = false;                       // it works for a client
-  bool done_ = false;                         // its work for that client is done, as the last call has voted
+  bool work_is_done_ = false;                 // its work for that client is done, as the last call has voted
   bool has_served_ = false;                   // any call
   bool lacks_database_ = false;               // once its database was missing, it works for nobody else
   bool failed_ = false;                       // after a runtime error its state isn't trusted: it works for nobody else

@@ -112,8 +112,9 @@ ClassPlace exception_class(ObThis* s, std::u16string_view name) {
 
 // The number of the field that the first member of an arriving exception belongs to. All exceptions here begin with a
 // text, which those of scripts send, too; those of other interfaces have none, so their members begin behind it.
+// Whether the called component is written in scripts may have to be looked up, so this is a function.
 uint32_t first_member(ObThis* s, const ClassPlace& type, std::u16string_view path,
-                      const std::function<bool()>& is_script) {
+                      const std::function<bool()>& is_script_component) {
   constexpr uint32_t with_text = ids::throwable::text;
   constexpr uint32_t without_text = with_text + 1;
   // An application's class can settle it by declaring a field of one of these names.
@@ -124,7 +125,7 @@ uint32_t first_member(ObThis* s, const ClassPlace& type, std::u16string_view pat
   if (!ob_is_an_ancestor(s, type, foreign)) return with_text;
   // Components in scripts have a package and a name, and no packages within packages.
   const bool is_nested = std::ranges::count(path, u'/') > 1;
-  if (is_nested || !is_script()) return without_text;
+  if (is_nested || !is_script_component()) return without_text;
   return with_text;
 }
 
@@ -162,7 +163,8 @@ void write_exception(ObThis* s, orb::Stream& to, OB_OBJECT_BASE& exception, std:
 }
 
 ReceivedException read_exception(ObThis* s, orb::Stream& from, Arrivals& arrivals,
-                                 const std::shared_ptr<ComponentLink>& link, const std::function<bool()>& is_script) {
+                                 const std::shared_ptr<ComponentLink>& link,
+                                 const std::function<bool()>& is_script_component) {
   if (from.status != orb::user_exception) {
     const SystemException& known = find_system_exception(orb::Status(from.status), &SystemException::status);
     const std::u16string name = u"CORBA_" + std::u16string(known.name);
@@ -182,7 +184,7 @@ ReceivedException read_exception(ObThis* s, orb::Stream& from, Arrivals& arrival
   OB_OBJECT_BASE* const object = arrivals.keep(ob_create_object(s, type.handle()));
   if (!object) return received;
   ComponentValueReader reader(s, from, arrivals, link);
-  const bool complete = reader.read_fields(*object, first_member(s, type, path, is_script));
+  const bool complete = reader.read_fields(*object, first_member(s, type, path, is_script_component));
   if (complete) received.object = object;
   return received;
 }

@@ -108,6 +108,7 @@ class ToolStrip : public Strip {
     return -1;
   }
 
+  // `shown_` has the style and the format at the selection or, without one, at the caret.
   bool is_on(const Tool& tool) const {
     if (tool.kind == mark) return shown_.style.has(Emphasis(tool.value));
     if (tool.kind == alignment) return shown_.format.align == draw::Align(tool.value);

@@ -338,7 +338,7 @@ int32_t fnLVSort(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](ListViewRecord& record, SortType type, std::optional<int16_t> column) {
     if (!record.sort(type, column.value_or(1) - 1)) return -1;
     if (type == SortType::by_script) return 1;
-    const int32_t first_selected = record.view().next(-1, ListView::selected);
+    const int32_t first_selected = record.view().next(-1, ListView::selected);  // -1: none, and the focus stays
     record.view().set_state(first_selected, ListView::has_focus, ListView::has_focus);
     return 1;
   });

@@ -246,8 +246,7 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
   finish(std::move(prepared), answer, /*result=*/nullptr);
   if (!outcome_.ok()) return outcome_;
 
-  // Whatever the procedure may have written belongs to the open transaction, if there is one.
-  changed_ = in_transaction_ || begun_;
+  changed_ = in_transaction_ || begun_by_statement_;  // the procedure may have written something
   bool all_fit = !result || take_argument(called_.back(), *result);
   for (size_t i = 0; i < arguments.size(); i++) {
     const bool comes_back = arguments[i].output && used_modes[i] != SQL_PARAM_INPUT;

@@ -84,7 +84,9 @@ int32_t RavelinRecord::procedure(const Message& m) {
       if ((m.wparam & 0xFFF0) == ui::SC_CLOSE && !flag(f::controlmenu) && viewer().frame().control_menu) return 0;
       break;
     case WM_SIZE: return sized(m);
-    case ravelin::ask_escape:  // a script plays the key, so the window has it first; for the key itself, wparam is 1
+    case ravelin::ask_escape:
+      // For the key Escape the viewer sends this with 1 in wparam. Scripts send it with 0 in place of the key, and then
+      // the window gets the key first.
       if (!m.wparam && send_to_parent(*this, {.message = WM_KEYDOWN, .wparam = ui::key_escape})) return 0;
       break;
   }

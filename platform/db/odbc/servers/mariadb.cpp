@@ -99,13 +99,13 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
  private:
   // LOAD DATA LOCAL INFILE reads a file of this machine. The driver itself only heeds it as the whole statement, which
   // may stand in the braces of ODBC.
-  bool enter(std::u16string_view text) override {
+  bool make_ready(std::u16string_view text) override {
     Tokens tokens(text, {.hash_comments = true});
     Token word;
     const auto is_sign = [&] { return word.is(u"{") || word.is(u"(") || word.is(u";"); };
     while (tokens.next(word) && is_sign()) {}
     const bool reads_file = word.is(u"load");
-    if (!settings_.secured || !reads_file) return OdbcConnection::enter(text);
+    if (!settings_.secured || !reads_file) return OdbcConnection::make_ready(text);
     fail(code_refused, u"A secured session loads no files");
     return false;
   }

@@ -34,15 +34,15 @@ const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::t
 class Postgres final : public OdbcConnection, public PatientServer, public GuardingServer {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
-    manners_.rereads = true;
-    manners_.keeps_columns = true;
-    manners_.invents_dates = true;
-    manners_.types_texts = true;
-    manners_.most_values = 7'000;  // the client library loses the connection over the description of 7,499
+    manners_.rereads = true;        // gives a text again that was too long for its buffer
+    manners_.keeps_columns = true;  // a prepared statement has the same columns at each run, or fails
+    manners_.invents_dates = true;  // in place of infinity, unless it is asked for texts
+    manners_.types_texts = true;    // takes '5' for a number beside a number
+    manners_.most_values = 7'000;   // the client library loses the connection over the description of 7,499
     capabilities_.array_arguments = true;
     capabilities_.batches = true;
     capabilities_.returning = true;
-    capabilities_.truths_are_texts = true;
+    capabilities_.truths_are_texts = true;  // a boolean column takes '1', but not 1
   }
 
   bool set_up() override {
@@ -75,8 +75,9 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return text;
   }
 
-  // Many types that arrive as texts know no "=", such as json, or mean something else by it, such as box. These compare
-  // as texts, in the server's own spelling: beside the column the marker takes its type.
+  // The condition that a column has a given value. Many types that arrive as texts know no "=", such as json, or mean
+  // something else by it, such as box: there both sides are compared as texts. The server may spell a value in its own
+  // way, so it first has to take the marker for a value of the column's type, as it does within `coalesce`.
   std::u16string text_condition(std::u16string_view name, const Column& column) override {
     constexpr std::u16string_view comparable[] = {u"",     u"varchar",  u"text", u"bpchar", u"char",
                                                   u"name", u"interval", u"bit",  u"varbit", u"timetz"};
@@ -179,6 +180,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return value;
   }
 
+  // While the driver reads for a cursor with a name: of several rows, the server would take the last for the current
+  // one.
   void read_one_by_one(bool on) override {
     if (!server_cursors_ || rows_at_once_ <= 1) return;
     const intptr_t rows = on ? 1 : rows_at_once_;
@@ -199,7 +202,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   void take_points_for_money(std::u16string_view text) {
     if (makes_money(text)) {
       ask(u"select set_config('lc_monetary', 'C', false)");
-    } else if (!in_transaction_ && !begun_) {
+    } else if (!in_transaction_ && !begun_by_statement_) {
       ask(u"select set_config('lc_monetary', 'C', false) "
           u"where exists (select from pg_attribute where atttypid = 'money'::regtype and attrelid > 16383)");
     }
@@ -215,8 +218,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return false;
   }
 
-  bool enter(std::u16string_view text) override {
-    if (!OdbcConnection::enter(text)) return false;
+  bool make_ready(std::u16string_view text) override {
+    if (!OdbcConnection::make_ready(text)) return false;
     if (has_commas_) take_points_for_money(text);
     const bool has_fetched = std::exchange(fetched_, false);
     if (has_fetched) renew_savepoint();
@@ -225,7 +228,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   // The driver forgets the savepoint for the statement that follows a fetch from a cursor on the server. So we send one
   // that does nothing and can't fail, before the next one that matters.
   void renew_savepoint() {
-    if (server_cursors_ && (in_transaction_ || begun_)) ask(u"reset kx.nothing");
+    if (server_cursors_ && (in_transaction_ || begun_by_statement_)) ask(u"reset kx.nothing");
   }
   std::optional<std::u16string> ask_before_statement(std::u16string_view question) {
     auto answer = ask(question);

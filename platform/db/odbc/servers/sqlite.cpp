@@ -82,15 +82,15 @@ class SqliteOdbc final : public OdbcConnection {
  private:
   // The driver's own transactions would begin with the first reading, and keep others from writing for as long as they
   // last. So we begin one ourselves, in front of the first change.
-  bool enter(std::u16string_view text) override {
+  bool make_ready(std::u16string_view text) override {
     Token token;
     if (begins_with(text, {u"values"}) || Tokens(text).find(u"returning", token)) {
       fail(code_refused, u"This driver would drop the rows of VALUES and RETURNING");
       return false;
     }
-    if (!in_transaction_ || begun_ || !changes(text)) return true;
-    begun_ = run_directly(u"begin immediate").ok();
-    return begun_;
+    if (!in_transaction_ || begun_by_statement_ || !changes(text)) return true;
+    begun_by_statement_ = run_directly(u"begin immediate").ok();
+    return begun_by_statement_;
   }
   // Whether a statement may write rows or tables.
   static bool changes(std::u16string_view text) {
