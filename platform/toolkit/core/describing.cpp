@@ -51,11 +51,12 @@ class Describer {
     const bool is_table = about.role == "table";  // its rows stay between its headings and totals
     if (!is_table) add_items(w, about, index);
     // Readers count all that lies in a list. So its headers lie beside it.
-    const int32_t around = about.count && !is_table ? nodes[index].parent : index;
+    const bool is_list = about.count != 0 && !is_table;
+    const int32_t around = is_list ? nodes[index].parent : index;
     for (const Accessible& part : about.parts)
       if (!part.place || is_table) add_part(w, part, around);
     for (const Ref<Widget>& child : Inside::children(w)) {
-      if (!child->visible() || child->backdrop) continue;
+      if (!child->visible() || child->backdrop) continue;  // a backdrop is a line or another shape, and says nothing
       const Accessible told = accessible(*child);
       const int32_t at = add(*child, told, child->screen_bounds(), index);
       if (child->takes_focus && told.role != "label") nodes[at].flags |= AccessNode::focusable;
@@ -197,7 +198,7 @@ void Desktop::State::invoke(Widget& top, uint32_t node) {
     for (const Accessible& cell : part.parts)
       if (key_of(*w, cell, &part) == wanted) return w->on_invoke(cell.part);
   }
-  w->on_invoke(uint16_t(wanted));
+  w->on_invoke(uint16_t(wanted));  // the key ends with the part's number, or with 0 for the widget itself
 }
 
 }  // namespace kx::ui
