@@ -85,7 +85,7 @@ class OfRecord : public Counted<Main, More..., Access> {
     record_ = given;
     return 0;
   }
-  // A class below has one of these two at most.
+  // Neither is possible, unless a class below does it. None does both.
   KXRESULT ToText(KXIString** out) override { return nothing(out); }
   KXRESULT FromText(KXIString*) override { return fail; }
 
