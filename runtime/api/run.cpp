@@ -64,9 +64,8 @@ int destroy(FNRuntime* runtime) {
   need_idle(s, /*own_calls=*/0);
   need(!has_listener(runtime), "a server of the runtime listens");
   // Afterwards the thread is bound as before, but not to the session that has ended.
-  ObThis* const bound = rt_get_current_this();
-  const ThreadBinding keep(bound == s ? nullptr : bound);
-  rt_add_task(s);
+  if (rt_get_current_this() == s) rt_clear_thread();
+  const ThreadBinding binding(s);
   ++host(s).calls;  // destructors may still call the host, which then can't end the runtime once more
   kx::rt_stop_debug(s);
   if (const std::unique_ptr<Plugin> plugin = std::move(host(s).plugin)) {
