@@ -325,7 +325,7 @@ std::u16string SocketConnection::peer() const {
 
 // ---- Connections that two threads read
 //
-// A client's session reads the answers for which it waits itself. All else is read by a thread of its own, the reading
+// While a client's session waits for an answer, its own thread reads. All else is read by a second one, the reading
 // thread. The two take turns.
 
 // The epoll set takes a second descriptor. If the process can't have that, the reading thread does all the reading.
