@@ -193,7 +193,7 @@ void Host::mark(ObThis* s) {
   for (const auto& [value, node] : values) ob_mark_value_references(s, node);
 }
 
-FNRuntime* adopt(ObThis* s) {
+FNRuntime* give_handle(ObThis* s) {
   FNRuntime* const handle = runtimes().add(std::make_shared<HostedRuntime>(s, MessageQueue::of_thread()));
   host(s).handle = handle;
   return handle;

@@ -94,7 +94,7 @@ inline FNRuntime* handle_of(const ObThis* s) {
   return known ? known->handle : nullptr;
 }
 
-FNRuntime* adopt(ObThis*);                           // gives a session the handle by which the host knows it
+FNRuntime* give_handle(ObThis*);                     // gives a session the handle by which the host knows it
 void forget(FNRuntime*);                             // the session has ended
 std::shared_ptr<MessageQueue> queue_of(FNRuntime*);  // of the thread that made it; for any thread
 bool has_listener(const FNRuntime*);

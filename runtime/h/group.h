@@ -374,6 +374,7 @@ struct OB_GROUP_DATA {
 
   std::u16string_view group_name() const { return constants.text(name); }
   int kind() const { return flags >> 2 & 7; }
+  static constexpr int partially_built = 1;  // a kind
 };
 
 }  // namespace kx

@@ -166,8 +166,7 @@ class OdbcConnection : public Connection {
   // Whether a statement commits what was written before it.
   virtual bool commits_first(std::u16string_view text);
   virtual bool runs_unprepared(std::u16string_view /*text*/) { return false; }
-  // Whether there may be more results than one.
-  virtual bool may_give_several(std::u16string_view /*text*/) { return true; }
+  virtual bool may_give_several_results(std::u16string_view /*text*/) { return true; }
   // A statement that was prepared earlier has failed, but a new one would run.
   virtual bool is_outdated(std::u16string_view /*text*/, const Outcome&) { return false; }
   // The text that runs with these values, if it is another one.
