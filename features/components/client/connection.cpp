@@ -121,8 +121,8 @@ SmiError VekConnection::createInstance(ObThis* s, std::optional<std::u16string_v
   return code ? smi_error(smi_no_object, name.value_or(proxy)) : SmiError();
 }
 
-// Without a name, the component is found by the name of its home's class. If the script names a home
-// itself, the property "EJBHome" has it during the lookup.
+// Without a name, the component is found by the name of its home's class. If the script names a home itself, the
+// property "EJBHome" has it during the lookup.
 SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                OB_OBJECT_BASE*& made) {
   if (!session_) return smi_error(smi_not_connected);
