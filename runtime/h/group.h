@@ -378,7 +378,7 @@ struct OB_GROUP_DATA {
   std::vector<std::shared_ptr<OB_GROUP_DATA>> ancestors;  // have the classes from which its own descend
 
   std::u16string_view group_name() const { return constants.text(name); }
-  int kind() const { return flags >> 2 & 7; }
+  int kind() const { return flags >> 2 & 7; }  // 1: built although something that it mentions was missing
 };
 
 }  // namespace kx

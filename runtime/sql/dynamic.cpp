@@ -341,7 +341,8 @@ int32_t fnSetDynamicParm(ObThis* s, uint32_t) {
     const auto found = std::ranges::find(known, value->type, &std::pair<uint16_t, ParmType>::first);
     if (found != std::end(known)) type = found->second;
 
-    // Arrays grow when an item behind their last one is wanted for writing.
+    // All arrays have an item for each input. One that a script has shortened grows again, as its item is wanted for
+    // writing.
     const uint32_t place = uint32_t(index - 1);
     if (ot_get_field_item_lv(s, area, area_fields::inparmtype, place)) {
       OBDATA* const kept = item(area, area_fields::inparmtype, index);
