@@ -3,7 +3,8 @@
 // them as text in the script language, which is then compiled like any other.
 //
 // An inner object is one that the source declares `within` another, such as a window's button. A part is an object of a
-// built-in class that a field holds, such as a graph's axis.
+// built-in class that a field holds, such as a graph's axis. A piece is a block of the source, such as the declaration
+// of one class (`type`, with `place` as what was declared) or a script.
 #include "compiler/declare/declare.h"
 
 #include "runtime/classes/faces.h"
