@@ -31,7 +31,7 @@ class HelpPopup final : public ui::Widget {
     watcher_ = ui::desktop().watch_input([this](ui::Widget&, const Message& m) {
       const bool is_key = m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN;
       if (is_key || m.message == WM_LBUTTONDOWN) post(WM_CLOSE);
-      return false;
+      return false;  // the key or press also does what it is meant for
     });
   }
   void on_dismiss() override { end(); }
@@ -66,7 +66,7 @@ class Services final : public DesktopServices {
     const auto old = std::dynamic_pointer_cast<ui::Window>(ui::Widget::find(sheet));
     const auto client = old ? std::dynamic_pointer_cast<ui::MdiClient>(old->parent()) : nullptr;
     if (!client) return false;
-    old->set_state(ui::Window::State::normal);
+    old->set_state(ui::Window::State::normal);  // the form gets the bounds that the empty sheet has in this state
     s->app_info->mainWindow = client->top_level()->handle();  // the form's popups belong to the host's frame
     const Ref<WindowRecord> form = FN_WindowCreate(s, object, WindowKind::sheet, client.get(),
                                                    [&](WindowRecord& w) { w.set_bounds(old->bounds()); });
@@ -80,7 +80,7 @@ class Services final : public DesktopServices {
   void close_window(uint32_t handle) override {
     const Ref<WindowRecord> window = window_by_handle(handle);
     if (!window) return;
-    window->deactivate_in_place();
+    window->deactivate_in_place();  // a component that is being edited within the window
     FN_CloseWindow(*window);
   }
 
@@ -107,12 +107,14 @@ class Services final : public DesktopServices {
 
   void beep() override { ui::beep(); }
 
+  // Lets go of whatever is pressed, dropped down or dragged, before a box opens.
   void cancel_modes() override {
     if (const Ref<ui::Widget> focus = ui::desktop().focus()) focus->send(WM_CANCELMODE);
     ui::desktop().cancel_modes();
   }
 
-  // The box may be the first window of the application that the desktop shows, so the desktop is told the name here.
+  // The box may be the first window of the application that the desktop shows. So the desktop is told here what the
+  // application is called, and that it ends when the user logs out.
   std::optional<MessageBoxButton> message_box(std::u16string_view title, std::u16string_view text,
                                               uint32_t style) override {
     ui::desktop().application_name = FN_ApplicationName(rt_get_current_this());
@@ -120,7 +122,8 @@ class Services final : public DesktopServices {
     return show_message_box(title, text, style);
   }
   void error_box(std::u16string_view title, std::u16string_view text) override {
-    show_error_box(title, text, Windows::end_with_user(rt_get_current_this()));
+    const bool ends_with_user = Windows::end_with_user(rt_get_current_this());  // when the user logs out
+    show_error_box(title, text, ends_with_user);
   }
 
   void show_popup_help(uint32_t control, std::u16string_view text) override {
