@@ -8,10 +8,11 @@ namespace kx::db::sqlite {
 // SQLite has no decimals: the whole or floating number that gives this one back, if there is one. In a division, a
 // whole number would drop the fraction.
 std::optional<Value> as_number(const Decimal& value, bool is_divided = false);
-std::u16string too_many_digits(std::u16string_view number);
+std::u16string too_many_digits(std::u16string_view number);  // the message for a decimal without such a number
 std::u16string literal(Connection& connection, const Value& value);
 
-// SQLite's codes for busy, locked, without memory, read-only, failing disk, damaged and full.
+// After such an error the next statement would fare no better. These are SQLite's codes for busy, locked, without
+// memory, read-only, failing disk, damaged and full.
 constexpr bool is_out_of_order(int32_t code) {
   if (code <= 0 || code >= 20'000) return false;  // success, or an error of our own
   const int32_t plain = code & 0xFF;
@@ -22,12 +23,12 @@ constexpr bool is_out_of_order(int32_t code) {
 const std::vector<TypeEntry>& types();
 // The kind of a column by its declared type; none when that says nothing.
 Type type_of_declaration(std::u16string_view declared);
-void take_declaration(std::u16string_view declared, Column& column);
+void take_declaration(std::u16string_view declared, Column& column);  // "decimal(10, 2)": type, length and scale
 
 // After false, the connection's outcome says why.
 std::optional<TableName> find_table(Connection& connection, const TableName& name);
 bool table_columns(Connection& connection, const TableName& table, std::vector<Column>& columns);
 bool key_columns(Connection& connection, const TableName& table, std::vector<std::u16string>& names);
-bool rewrites_rows(Connection& connection, const TableName& table);
+bool rewrites_rows(Connection& connection, const TableName& table);  // a row may differ from what was written to it
 
 }  // namespace kx::db::sqlite

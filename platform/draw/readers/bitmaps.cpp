@@ -81,7 +81,8 @@ void read_runs(const DibFormat& format, Input& in, Bitmap& bitmap) {
   }
 }
 
-// The memory is only taken when the file has as many bytes as the picture needs.
+// The memory is only taken when the file has as many bytes as the picture needs, and if the budget, the number of
+// pixels that one file may have, allows it.
 Bitmap read_dib(const DibFormat& format, Input& in, Budget& budget) {
   budget.pay(format.size);
   const uint64_t needed = uint64_t(format.stride(format.bits)) * uint64_t(format.size.height);
