@@ -95,6 +95,7 @@ std::u16string GroupModel::class_name(const Type& t) {
   return std::u16string(place(t).name());
 }
 
+// The number by which the group being compiled names the class.
 uint16_t GroupModel::local_id(const Type& t) {
   const uint64_t key = uint64_t(t.group) << 16 | t.id;
   auto [known, added] = local_ids_.try_emplace(key);
@@ -189,9 +190,9 @@ const Field* GroupModel::find_field(const Type& object, Name name) {
   const OB_GROUP_DATA& group = *found.owner.group;
   const SymbolTable& table = found.owner.entry->fields;
   Field field;
-  field.asked_class = local_id(object);
-  field.shape = ob_shape_of(group, table, *found.entry);
   field.name = name;
+  field.asked_class = local_id(object);
+  field.shape = ob_shape_of(group, table, *found.entry);  // by which running code sees that its type has changed
   field.slot = found.slot;
   field.type = variable_type(group, table, *found.entry);
   if (field.type.is_class() && handle_class(found.type) >= first_class_type) {
@@ -268,7 +269,7 @@ std::optional<SharedVariable> GroupModel::find_global(Name name, bool object) {
   SharedVariable variable;
   variable.type = variable_type(*group, group->shared, entry);
   const uint16_t type_id = variable.type.is_class() ? local_id(variable.type) : variable.type.id;
-  variable.index = ob_add_glbsym_var(group_, name->text, false, type_id, none);
+  variable.index = ob_add_glbsym_var(group_, name->text, /*declaration=*/false, type_id, none);
   if (variable.index == none || !variable.type.known()) return std::nullopt;
   if (entry.a & field_constant) variable.constant = constant(*group, entry.node, variable.type);
   known->second = variable;
@@ -344,17 +345,18 @@ Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::spa
   return found;
 }
 
+// Finds a function that runs for a property. Whoever may use the property may call it, so it doesn't matter who asks.
 Found GroupModel::find_accessor(const Type& t, Name name, std::span<const GivenArgument> given) {
   const ClassPlace type = place(t);
   if (!type) return {};
-  return search(type, name, false, given, {});
+  return search(type, name, /*event=*/false, given, /*user=*/{});
 }
 
 Found GroupModel::find_routine(const Type& t, Name name, bool event, std::span<const GivenArgument> given) {
   const ClassPlace type = place(t);
   if (!type) return {};
   Found found = search(type, name, event, given, self_);
-  if (found.target && t.id == ids::type::systemfunctions) {
+  if (found.target && t.id == ids::type::systemfunctions) {  // they belong to no object: code names their class instead
     Target system = *found.target;
     system.reference_class = ids::type::systemfunctions;
     found.target = arena_.make<Target>(system);
@@ -389,7 +391,7 @@ Type GroupModel::inner_with(const Type& outer, Name name, bool event) {
 // A function of another group is called through a symbol of the calling class, which this declares.
 const Target* GroupModel::outside_function(const PrototypePlace& p, Name name) {
   Target called = *target(p);
-  const uint16_t record = ob_add_glbsym_func(group_, name->text, false, p.owner.id(), none);
+  const uint16_t record = ob_add_glbsym_func(group_, name->text, /*declaration=*/false, p.owner.id(), none);
   called.reference = ob_declare_outside_routine(*self_.entry, name->text, record, called.signature);
   called.reference_class = local_id(called.owner);
   if (record == none || called.reference == none) return nullptr;
@@ -425,7 +427,8 @@ Type GroupModel::system_functions() {
   return type_of(ob_find_class(s_, class_handle(s_->typedef_group_id, ids::type::systemfunctions)));
 }
 
-// Begins with a hash of the group's name (FNV-1a), so that groups hardly ever give the same numbers, and counts on.
+// A number for each cursor and procedure that the group declares. They begin with a hash of the group's name (FNV-1a),
+// so that groups hardly ever give the same numbers.
 uint32_t GroupModel::next_identity() {
   uint32_t hash = 2166136261u;
   for (char16_t c : group_.group_name()) hash = (hash ^ c) * 16777619u;

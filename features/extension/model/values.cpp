@@ -113,7 +113,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     return 0;
   }
 
-  // Only between values of one kind, except that a boolean also takes an integer.
+  // Only between values of one kind, except that a boolean also takes an integer. A value of the kind "any" takes
+  // nothing, and becomes null.
   KXRESULT CopyFrom(KXIValue* other) override {
     const OBDATA* const given = node_of(other, s);
     const int32_t own_kind = kind();
@@ -261,7 +262,8 @@ bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
   if (copy.is_array() != target.is_array()) return false;
   if (copy.is_enumerated() != target.is_enumerated()) return false;
   if (copy.type == type_any) return false;
-  if (ot_check_types(s, DeclaredType(target), DeclaredType(copy))) return false;
+  const bool fits = ot_check_types(s, DeclaredType(target), DeclaredType(copy)) == 0;
+  if (!fits) return false;
 
   if (target.is_array()) {
     if (!copy.array) return false;
