@@ -79,7 +79,7 @@ class FN_EventRequest final : public ObRequest {
       slot = event_named(session_, object, known_as).slot;
     }
     if (has_arguments) fnSetMessageArgs();
-    // Only system events have parameters for these arguments: they get them as if a window message had brought them.
+    // Only system events get these arguments as parameters, too, as if a window message had brought them.
     if (!has_arguments || system_event == no_system_event) return run_with_empty_arguments(object);
     const Message message{.wparam = uint32_t(word_argument), .lparam = long_argument};
     const auto event = SystemEvent(system_event);
