@@ -215,6 +215,7 @@ struct OB_PROTOTYPE {
   int parameter_count() const { return bits & 0xFF; }
   bool is_event() const { return bits & 0x100; }
   Kind kind() const { return Kind(bits >> 9 & 7); }
+  bool is_script() const { return kind() <= script1; }  // both kinds of scripts come first
   int access() const { return bits >> 12 & 3; }
 };
 

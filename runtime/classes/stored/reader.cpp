@@ -183,7 +183,7 @@ void check_class(OB_CLASS_ENTRY& type, size_t globals) {
     require(simple_or_class(p.return_type));
     require(p.slot == no_entry || p.slot < type.header.slots);
     require(p.module == no_entry || p.module < type.modules.entries.size());
-    const bool has_script = p.kind() <= OB_PROTOTYPE::script1 && p.routine != no_entry;
+    const bool has_script = p.is_script() && p.routine != no_entry;
     const size_t routine = p.routine & 0x7FFF;  // the highest bit says that it is an event
     if (has_script) require(routine < type.routines.size());
   }

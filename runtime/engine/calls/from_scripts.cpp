@@ -304,7 +304,7 @@ bool run_declared_native(ObThis* s, CallTarget& target, const Implementation& fr
 CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& from, OB_OBJECT_BASE* object,
                           Slot* slot0, uint32_t count) {
   std::optional<TraceSpan> traced;
-  const bool script = from.prototype->kind() <= OB_PROTOTYPE::script1;
+  const bool script = from.prototype->is_script();
   if (s->engine.attention & attention_routines && (!script || from.bound.function)) [[unlikely]]
     traced.emplace(s, target, object);
   if (from.prototype->kind() != OB_PROTOTYPE::native) {  // foreign code may change what it gets
