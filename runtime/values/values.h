@@ -129,7 +129,7 @@ void ot_assign_lvalue_blob(ObThis*, OBDATA& target, OBDATA value);
 void ot_assign_lvalue_array(ObThis*, OBDATA& target, OBDATA value);
 void ot_assign_lvalue_any(ObThis*, OBDATA& target, OBDATA value);
 // Rounds a decimal argument, or the items of an array, to the places of its parameter. A blob loses its fixed length.
-void ot_take_shape(ObThis*, OBDATA& argument, const OBDATA& parameter);
+void ot_fit_argument(ObThis*, OBDATA& argument, const OBDATA& parameter);
 // Holds the object in place of the old one, which may die of it.
 void ot_assign_lvalue_obinst(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
 // Assigns the object after checking its class (error 23); a structure is copied.
