@@ -635,7 +635,7 @@ bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   const SymbolTable& variables = routine.source->locals;
   if (number < routine.parameters) {
-    ot_take_shape(s, variable, routine.frame.initial[number]);
+    ot_fit_argument(s, variable, routine.frame.initial[number]);
     return true;
   }
   if (!variable.is_array()) {

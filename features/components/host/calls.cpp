@@ -105,7 +105,7 @@ class ClientArguments {
       if (declared.mode == Parameter::readonly) {
         list.add_readonly(value);
       } else if (declared.mode == Parameter::by_reference) {
-        ot_take_shape(s_, value, declared.type.node);
+        ot_fit_argument(s_, value, declared.type.node);
         list.add_variable(value);
       } else {
         list.add(value);

@@ -338,8 +338,8 @@ bool SharedConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& err
 }
 
 // The reading thread wakes on these events from now on; 0: on none.
-void SharedConnection::wakeReader(uint32_t on) {
-  epoll_event event{.events = on, .data = {}};
+void SharedConnection::wakeReader(uint32_t events) {
+  epoll_event event{.events = events, .data = {}};
   ::epoll_ctl(readable_.get(), EPOLL_CTL_MOD, socket_.get(), &event);
 }
 
@@ -393,7 +393,7 @@ int SharedConnection::beginTurn() {
   if (!readable_ || over_) return -1;
   if (incomplete_ || turn_ != nobody) return -1;
   turn_ = session;
-  wakeReader(/*on=*/0);
+  wakeReader(/*events=*/0);
   return socket_.get();
 }
 

@@ -28,7 +28,7 @@ bool Flow::exists(Spot spot) const {
   return spot.row && (spot.row == rows_ || begins(there.level, spot.row + 1));
 }
 
-Spot Flow::settled(Spot spot) const {
+Spot Flow::first_from(Spot spot) const {
   for (; spot.row <= rows_; spot = {spot.row + 1})
     for (; spot.step <= totals_step(); ++spot.step)
       if (exists(spot)) return spot;

@@ -169,7 +169,8 @@ std::shared_ptr<const Pagination> Report::pagination() {
     composer.calculator().page_of_sums = number;
     const int32_t row = std::min(at.spot.row, flow.rows());
     const int32_t footer = composer.height(composer.layout().footer, row);
-    // The HeaderRow lives as long as this statement: until then, formulas see the row as a page's header does.
+    // The header's formulas see the first row of the page. The HeaderRow, which ends with this statement, tells them
+    // whether that row began on an earlier page.
     const int32_t header = composer.height(composer.layout().header, HeaderRow(composer, at).row);
     int32_t body = pages->room.height - header;
     if (footer) body -= footer + footer_gap;
