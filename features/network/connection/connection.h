@@ -27,8 +27,8 @@ class ObConnection {
   // `proxy` is an object of a class that was made for clients, and names one of the server's. The server makes an
   // object of that, and whatever holds `proxy` holds the new object from then on.
   virtual SmiError createInstanceFromProxy(ObThis*, OB_OBJECT_BASE& proxy) = 0;
-  // Finds a component, an object that an application server has already, by its name. Without a `name`, the component
-  // is called as our class `proxy` is. Other servers have no components.
+  // Finds a component, an object that an application server has already, by its name. Without a `name`, that of our
+  // class `proxy` leads to it. Other servers have no components.
   virtual SmiError lookup(ObThis*, [[maybe_unused]] std::optional<std::u16string_view> name,
                           [[maybe_unused]] std::u16string_view proxy, OB_OBJECT_BASE*& made) {
     made = nullptr;
