@@ -17,10 +17,10 @@ uint32_t CodeWriter::call_reference(const Target& target, uint16_t version) {
 
 CodeWriter::Hold CodeWriter::call(Expr& e) {
   const Binding& binding = *e.binding;
-  if (binding.kind == Binding::outside_member) return outside(e, "__invoke_method", /*value=*/nullptr);
+  if (binding.kind == Binding::outside_member) return use_outside_member(e, "__invoke_method", /*value=*/nullptr);
   if (binding.kind == Binding::class_function)
     return call_routine(*binding.target, e.items, e.flags, /*on_class=*/true);
-  receiver(e.left, binding.depth);
+  push_receiver(e.left, binding.depth);
   const bool inherited = e.left && e.left->kind == Expr::ancestor;  // super.NAME()
   return call_routine(*binding.target, e.items, e.flags, /*on_class=*/false, inherited ? &e.left->type : nullptr);
 }
@@ -79,7 +79,7 @@ bool CodeWriter::push_reference(Expr& e, bool grows) {
       return true;
     }
     push(*e.left, e.left->type);
-    subscripts(e, e.left->type);
+    push_index(e, e.left->type);
     code_.add(SM_INDEX_RP);
     return true;
   }
@@ -113,7 +113,7 @@ CodeWriter::Hold CodeWriter::property_call(Expr& property, Name function, std::s
                 arguments.empty() ? u" without parameters" : u" for such arguments", property.name->text);
     return Hold::word;
   }
-  receiver(property.kind == Expr::member ? property.left : nullptr, property.binding->depth);
+  push_receiver(property.kind == Expr::member ? property.left : nullptr, property.binding->depth);
   return convert(get->result, wanted, call_routine(*get, arguments, /*flags=*/0, /*on_class=*/false));
 }
 
@@ -132,7 +132,7 @@ CodeWriter::Hold CodeWriter::property_item(Expr& e) {
 // Members that only their object knows are named by a text: o.x, o.x[i], o.f(a). `function` is the one of the object
 // that reads, sets or calls them, and `value` what a member is set to, else null. The arguments are the name; for a
 // call or item the number of arguments or subscripts, and a list of them; last the value, or true where nothing is set.
-CodeWriter::Hold CodeWriter::outside(Expr& e, const char* function, Expr* value) {
+CodeWriter::Hold CodeWriter::use_outside_member(Expr& e, const char* function, Expr* value) {
   Expr& member = e.kind == Expr::index ? *e.left : e;
   const Type owner = member.binding->target->owner;
   const bool call = e.kind == Expr::call;
