@@ -1,5 +1,8 @@
 // The long halves of the loop's instructions: numbers out of range, fields, variables, items, assignments, strings.
 //
+// An instruction, `ip`, names slots of the running frame by its operands a, b and c. A bool mostly answers whether the
+// run goes on. It does so after a failure, too, if an exception is pending, since a script may catch that.
+//
 // Each value has a mark. It says who frees the text, array or other memory that the value points to: the value itself
 // (mark_owned) or somebody else, who lends it (mark_borrowed). With mark_held, a temporary is a holder of its object.
 #include "runtime/engine/slow.h"

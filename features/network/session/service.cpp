@@ -257,7 +257,8 @@ bool DKX_SESSION_SERVICE::onDisconnected() {
 }
 
 // The client has to go, because an administrator wants that (`requester`) or for another reason. Its session ends when
-// that has done its work. Without a session the connection is closed at once, unless a request of it may still finish.
+// it has done its work. If the client has no session, its connection is closed at once. Only a request that is still
+// running may finish first, and for an administrator only that of a web server.
 void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   forced_ = true;
   if (!requester.empty()) abandoned_ = true;
