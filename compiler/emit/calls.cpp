@@ -18,7 +18,7 @@ uint32_t CodeWriter::call_reference(const Target& target, uint16_t ancestor) {
 
 CodeWriter::Hold CodeWriter::call(Expr& e) {
   const Binding& binding = *e.binding;
-  if (binding.kind == Binding::outside_member) return outside(e, "__invoke_method", /*value=*/nullptr);
+  if (binding.kind == Binding::outside_member) return use_outside_member(e, "__invoke_method", /*value=*/nullptr);
   if (binding.kind == Binding::class_function)
     return call_routine(*binding.target, e.items, e.flags, /*on_class=*/true);
   push_receiver(e.left, binding.depth);
@@ -80,7 +80,7 @@ bool CodeWriter::push_reference(Expr& e, bool grows) {
       return true;
     }
     push(*e.left, e.left->type);
-    subscripts(e, e.left->type);
+    push_index(e, e.left->type);
     code_.add(SM_INDEX_RP);
     return true;
   }
@@ -133,7 +133,7 @@ CodeWriter::Hold CodeWriter::property_item(Expr& e) {
 // Members that only their object knows are named by a text: o.x, o.x[i], o.f(a). `function` is the one of the object
 // that reads, sets or calls them, and `value` what a member is set to, else null. The arguments are the name; for a
 // call or item the number of arguments or subscripts, and a list of them; last the value, or true where nothing is set.
-CodeWriter::Hold CodeWriter::outside(Expr& e, const char* function, Expr* value) {
+CodeWriter::Hold CodeWriter::use_outside_member(Expr& e, const char* function, Expr* value) {
   Expr& member = e.kind == Expr::index ? *e.left : e;
   const Type owner = member.binding->target->owner;
   const bool call = e.kind == Expr::call;

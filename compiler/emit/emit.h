@@ -77,8 +77,8 @@ class CodeWriter {
   Hold convert_array(const Type& from, const Type& to, Hold hold);
   void make_private(const Type& type, Hold hold);  // copies the value on top of the stack if it is lent
   void push_receiver(Expr* left, uint16_t depth);  // pushes the object that has a field or function
-  void subscripts(Expr& e, const Type& array);     // pushes one index for all subscripts, counted from 0
-  void array_index(Expr& e, const Type& array);    // does the work of subscripts()
+  void push_index(Expr& e, const Type& array);     // pushes one index for all subscripts, counted from 0
+  void array_index(Expr& e, const Type& array);    // does the work of push_index()
   void array_bounds(const Type& array);            // pushes the bounds that a converted array is to have
 
   // calls.cpp
@@ -87,7 +87,7 @@ class CodeWriter {
   Hold call_routine(const Target& target, std::span<Expr*> arguments, uint8_t flags, bool on_class,
                     const Type* ancestor = nullptr);
   uint32_t call_reference(const Target&, uint16_t ancestor);
-  Hold outside(Expr& e, const char* function, Expr* value);  // a member that only the object itself knows
+  Hold use_outside_member(Expr& e, const char* function, Expr* value);  // a member that only the object itself knows
   Hold property_value(Expr& e);
   Hold property_item(Expr& e);
   const Target* getter(Expr& property, Name function, std::span<Expr*> arguments);  // null when there is none

@@ -167,7 +167,7 @@ CodeWriter::Hold CodeWriter::raw(Expr& e) {
     case Expr::parent: code_.add(SM_PUSH_PARENT); return e.type.structure ? Hold::variable : Hold::word;
     case Expr::ancestor: code_.add(SM_PUSH_THIS); return Hold::word;
     case Expr::member:
-      if (is_outside_member(e)) return outside(e, "__get_attribute", /*value=*/nullptr);
+      if (is_outside_member(e)) return use_outside_member(e, "__get_attribute", /*value=*/nullptr);
       return field(e);
     case Expr::index: return item(e);
     case Expr::call: {  // what it reads makes no array grow, not even on the way to a place
@@ -294,7 +294,7 @@ CodeWriter::Hold CodeWriter::field(Expr& e) {
 }
 
 // Makes the subscripts one index, counted from 0. The array lies below it. What subscripts read makes no array grow.
-void CodeWriter::subscripts(Expr& e, const Type& array) {
+void CodeWriter::push_index(Expr& e, const Type& array) {
   const bool growing = std::exchange(growing_, false);
   array_index(e, array);
   growing_ = growing;
@@ -325,12 +325,12 @@ void CodeWriter::array_index(Expr& e, const Type& array) {
 
 // An item of an array. Where something is to be stored in a structure of an unbounded array, that grows to have it.
 CodeWriter::Hold CodeWriter::item(Expr& e) {
-  if (is_outside_member(*e.left)) return outside(e, "__get_attribute_item", /*value=*/nullptr);
+  if (is_outside_member(*e.left)) return use_outside_member(e, "__get_attribute_item", /*value=*/nullptr);
   const Field* property = property_of(*e.left);
   if (property && property->get_item) return property_item(e);
   const Type array = e.left->type;
   push(*e.left, array);
-  subscripts(e, array);
+  push_index(e, array);
   constexpr Forms checked{SM_INDEX_ERR_CHK, SM_INDEX_ERR_CHK_DBL, SM_INDEX_ERR_CHK_LONGLONG, SM_INDEX_ERR_CHK_DEC,
                           SM_INDEX_ERR_CHK_ANY};
   constexpr Forms unchecked{SM_INDEX, SM_INDEX_DOUBLE, SM_INDEX_LONGLONG, SM_INDEX_DEC, SM_INDEX_ANY};

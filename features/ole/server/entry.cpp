@@ -1,4 +1,5 @@
-// The library as a component: how clients get at sessions and at the script classes of the registry.
+// The library as a component: how clients get at sessions, at the script classes of the registry, and at a property
+// page for the tools in which people design windows ("painters").
 #include <filesystem>
 
 #include "features/ole/server/server.h"

@@ -249,7 +249,7 @@ void Desktop::State::handle(const Event& event) {
 }
 
 // Shows input to all who watch it. True if one of them has taken it, so that it must not reach its widget.
-bool Desktop::State::watched(Widget& target, const Message& message) {
+bool Desktop::State::taken_by_watcher(Widget& target, const Message& message) {
   for (const auto& entry : std::vector(watchers)) {
     const Ref<Watcher> watcher = entry.lock();
     if (watcher && (*watcher)(target, message)) return true;

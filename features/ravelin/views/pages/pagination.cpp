@@ -221,7 +221,7 @@ int32_t Report::page_of(const Block& element, int32_t row) {
 
 // Where a band or element stands on paper and how large it is, in the definition's units: "x", "y", "width", or else
 // the height.
-double Report::measure(const Block& block, Text path) {
+double Report::measure(const Block& block, Text property) {
   const ui::look::OnPaper colors;  // those of paper hold as long as this lives, and the layout takes them
   if (!layout_ || layout_->definition != store_.hold_definition())
     layout_ = std::make_shared<Layout>(store_.session, store_.hold_definition());
@@ -232,9 +232,9 @@ double Report::measure(const Block& block, Text path) {
     bounds = item->bounds;
   }
   int32_t pixels = bounds.height;
-  if (path == u"x") pixels = bounds.x;
-  else if (path == u"y") pixels = bounds.y;
-  else if (path == u"width") pixels = bounds.width;
+  if (property == u"x") pixels = bounds.x;
+  else if (property == u"y") pixels = bounds.y;
+  else if (property == u"width") pixels = bounds.width;
   return std::round(pixels / layout_->definition->pixels_per_unit() * 10) / 10;  // with one decimal
 }
 
