@@ -202,7 +202,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   std::u16string text_to_edit();  // the same as people read it
   // A person's text is read as the item is shown; in numbers from a program there is a point.
   bool set_text(Text, bool by_person = false);
-  void drop_text();
+  void drop_pending_text();
   bool accept_text() override;
   // Puts back what the current item held before somebody typed there, even if the typed text has been accepted
   // meanwhile.
