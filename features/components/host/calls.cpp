@@ -20,7 +20,8 @@
 namespace kx::components {
 namespace {
 
-// Names of scripts and letters of signatures differ in more than their case.
+// Clients may write an operation in small or capital letters. No two are confused by that: neither names in scripts nor
+// the letters of signatures differ in their case alone.
 std::string lower_case(std::string_view name) { return to_utf8(to_lower(to_utf16(name))); }
 
 // Clients may not call built-in functions, which every object inherits and some of which lead to the server's files and
@@ -30,7 +31,8 @@ bool is_for_clients(const PrototypePlace& p) { return !p.owner.is_system() && dk
 }  // namespace
 
 // "f__LS" is the function f with this signature; "f" and "f__N" suffice when there is only one of that name, and "f__"
-// is the first one. Events have "KXEVT_" in front. Fields are "_get_NAME" and "_set_NAME".
+// is the first one. With "f__N" the client also says which arguments are null. Events have "KXEVT_" in front. Fields
+// are called "_get_NAME" and "_set_NAME".
 void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& methods) {
   OB_RUNTIME_CLASS& type = *object.getClassInfo();
   const ClassPlace place{type.group, type.entry};
@@ -38,11 +40,11 @@ void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& m
 
   // Functions and events, by their names with the signature.
   for (const PrototypePlace& declared : ob_get_type_proto_names(s, place, RoutineFilter::both, true)) {
-    const PrototypePlace p = ob_type_vtable_module_srch(s, place, declared.slot);
-    if (!p || !is_for_clients(p)) continue;
+    const PrototypePlace implemented = ob_type_vtable_module_srch(s, place, declared.slot);
+    if (!implemented || !is_for_clients(implemented)) continue;
     const auto routine = component_routine(s, type, declared.slot);
     if (!routine) continue;
-    const std::string name(to_utf8(prototype_name(*p.owner.group, *p.prototype)));
+    const std::string name(to_utf8(prototype_name(*implemented.owner.group, *implemented.prototype)));
     functions[declared.slot] = lower_case((routine->event ? "KXEVT_" : "") + name);
     methods.emplace(lower_case(routine->operation), Method{Method::call, declared.slot});
   }
@@ -94,14 +96,14 @@ class ClientArguments {
   bool read(ComponentValueReader& reader, bool null_marks) {
     for (const ComponentRoutine::Argument& declared : routine_.arguments) {
       OBDATA value = node_empty(type_any);
-      bool known;
-      if (declared.out) known = make_empty(declared.type, value);
-      else known = reader.read(declared.type, value);
-      if (!known) return false;
+      bool has_value;
+      if (declared.out) has_value = make_empty(declared.type, value);  // the client sends none
+      else has_value = reader.read(declared.type, value);
+      if (!has_value) return false;
       if (declared.mode == Parameter::readonly) {
         list.add_readonly(value);
       } else if (declared.mode == Parameter::by_reference) {
-        ot_take_shape(s_, value, declared.type.node);
+        ot_take_shape(s_, value, declared.type.node);  // decimals are rounded to the places of the parameter
         list.add_variable(value);
       } else {
         list.add(value);
@@ -168,7 +170,7 @@ void Instance::call(orb::Stream& stream, const Method& method, std::u16string_vi
     done = call_routine(stream, reader, writer, method.place, false);
     // Setting a field has no answer, even if the function behind the field returns something.
     if (done && method.kind == Method::set_field) stream.out.clear();
-    ob_send_changed_values(s_);
+    ob_send_changed_values(s_);  // to other sessions, in whose objects the script has assigned something
     return answer_failure(stream, done, operation);
   }
   switch (method.kind) {
@@ -195,7 +197,8 @@ void Instance::call(orb::Stream& stream, const Method& method, std::u16string_vi
   answer_failure(stream, done, operation);
 }
 
-// False when it has failed; the reason is an exception, a signalled error or the stream's status.
+// False when it has failed; the reason is an exception, an error that was raised without one (`signalled_`), or the
+// stream's status.
 bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, ComponentValueWriter& writer,
                             uint16_t slot, bool null_marks) {
   const auto routine = component_routine(s_, *object_.object->getClassInfo(), slot);
@@ -224,6 +227,7 @@ bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, C
     const bool has_reason = stream.status || s_->engine.pending_exception;
     if (!done && !has_reason) stream.fail(orb::marshal);
     arguments.marks[0] = has_result && returned.all.empty() && result.is_null();
+    // A client that doesn't say which items of arrays and fields of structures are null isn't told, either.
     if (!reader.had_nested_marks()) writer.leave_out_nested_marks();
     if (done && null_marks) writer.write_null_marks(arguments.marks);
   }
@@ -278,14 +282,15 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
   }
   if (!errors_roll_back()) return;
   if (current_transaction()) current_transaction()->mark_rollback();
-  else if (vote_ == set_complete) vote_ = set_abort;
+  else if (vote_ == set_complete) vote_ = set_abort;  // the script has voted to keep its work
   if (!failed_in_script) return;
 
   // An object that can serve one client after the other keeps nothing for this one, so it can end at once.
   if (find_event(u"kxm_component_canbepooled")) done_ = true;
 
-  // The client may try again if the database has only failed for a time and nothing remains of the work. If nobody
-  // knows whether the work was kept, the client hears that the connection has failed.
+  // The client may try again if the database has only failed for a time and nothing remains of the work: that goes with
+  // its transaction, or with the object if this is done. If nobody knows whether the work was kept, the client hears
+  // that the connection has failed.
   const WorkFate fate = rtdb_fate(s_);
   bool is_undone = fate == WorkFate::undone;
   if (fate == WorkFate::later && component->has_had_database()) is_undone = current_transaction() || done_;
