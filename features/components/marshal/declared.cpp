@@ -7,7 +7,8 @@ namespace kx {
 
 ValueType declared_type(ObThis* s, OB_GROUP_DATA& declaring, uint16_t type, bool array, uint32_t bounds) {
   OB_GROUP_DATA* group = &declaring;
-  const bool is_class = type >= first_class_type;  // perhaps of another group, which this changes to
+  const bool is_class = type >= first_class_type;
+  // If another group declares the class, `group` and `type` become that group and the class's number there.
   if (is_class && !ob_class_indirect(s, group, type)) return {node_null(type_void), {}};
   ValueType result{ot_init_node_for_type(s, class_handle(is_class ? group->id : no_group, type)), {}};
   if (array) result.array = get_array_bounds(declaring.types.names, bounds).value_or(ArrayBounds());

@@ -99,8 +99,8 @@ class ObZorvImporter {
     const ClassPlace type = ob_find_class(s_, group, id);
     if (!type) refuse(u"Can not declare class:%s\n", name);
     group->object_type = ob_get_ancestor_system_class(s_, type).id();
-    constexpr uint16_t kind_bits = 7 << 2;  // see OB_GROUP_DATA::kind()
-    constexpr uint16_t complete_kind = 2 << 2;
+    constexpr uint16_t kind_bits = 7 << 2;      // see OB_GROUP_DATA::kind()
+    constexpr uint16_t complete_kind = 2 << 2;  // 1 would be a group that is only partially built
     group->flags = uint16_t((group->flags & ~kind_bits) | complete_kind);
     if (group->group_name() != name) group->name = add_text(group->constants, name);
     constexpr int no_reference = 3;  // the levels of references are lower

@@ -39,8 +39,8 @@ class Dispatcher {
   Connected OpenNew(std::u16string_view type, bool in_transaction);
   Connected Open(std::u16string_view file, std::u16string_view type);
   std::optional<Member> LookUpMember(Access, std::u16string_view name);
-  // The member for an array's items. Components take the subscripts in reverse, except those of this runtime: they have
-  // a second member, "NAME[]", which takes them in the order of the script.
+  // The member for an array's items. Objects of this runtime have one of their own for them, "NAME[]", which takes
+  // several subscripts in the order of the script.
   std::optional<Member> LookUpItems(Access, const std::u16string& name);
 
   // Says that the oleobject is that of a control, or came from it. It then stays with its component, and its failures

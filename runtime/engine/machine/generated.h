@@ -87,8 +87,8 @@ KX_ALL_INS(X)   // for AS
 // DO is an instruction whose body stands in the routine, and BRANCH one that can also jump. For CALL and CALL_BRANCH the
 // runtime's function does the work. The routine ends with a RETURN or LAST. Instruction 12 has the label i12.
 //
-// Every function answers where the loop goes on, or `has_returned`: then it needn't, and the code behind the instruction
-// or call runs.
+// A routine, and the runtime's function for an instruction, answers where the loop goes on. `has_returned` means that it
+// needn't: generated code goes on behind the call or instruction.
 
 // What release_simply does for one variable. False: more is needed, and the runtime's function releases the variables.
 // Those that were released here are empty by then, so it passes them over.

@@ -124,7 +124,7 @@ void Viewer::press(const Mouse& mouse) {
   const bool was_current = found.row == store->current_row() && column == store->current_column();
   if (found.row) {
     active_pane_ = std::min(found.pane, panes() - 1);  // the event may have ended the second pane
-    // The anchor is the row from which Shift selects: the one that was current before the first click.
+    // Shift selects from the anchor. If there is none, or its row has gone, that is the row that was current until now.
     const bool has_anchor = store->row_of_id(anchor_id_);
     if (!has_anchor) anchor_id_ = store->row_id(store->current_row());
     if (!move_to(found.row, column, Reveal::item)) return;
@@ -150,7 +150,7 @@ void Viewer::work_item(const Found& found, const Mouse& mouse, bool was_current)
   const Editor editor = current_editor();
   if (editor == Editor::check)  // it takes the other of its two values
     return choose(check_value(field, !is_checked(field, store->item(found.row, found.column()))));
-  if (found.caption) return;  // only the label of a mark can be clicked, too
+  if (found.caption) return;  // of all labels, only that of a mark does something
   if (editor == Editor::radio && found.option >= 0 && size_t(found.option) < field.choices.size())
     return choose(field.choices[size_t(found.option)].first);
   const bool has_list = editor == Editor::list || editor == Editor::lookup;
