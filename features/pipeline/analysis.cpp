@@ -87,7 +87,7 @@ std::vector<Column*> key_columns(Table& table, const std::vector<std::u16string>
 std::vector<db::Column> result_columns(db::Connection& connection, std::u16string_view statement) {
   std::vector<db::Column> columns;
   if (calls_procedure(statement)) return open_result(connection, statement)->columns();
-  check(Side::source, connection.describe(statement, columns));
+  throw_if_failed(Side::source, connection.describe(statement, columns));
   const bool calculates = std::ranges::any_of(columns, [](const db::Column& each) { return each.type_name.empty(); });
   if (!calculates || !db::begins_with(statement, {u"select"})) return columns;
   return open_result(connection, statement)->columns();

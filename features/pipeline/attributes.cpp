@@ -81,7 +81,7 @@ void write(db::Connection& connection, const Catalog& catalog, const std::vector
   for (const CatalogRow& row : rows) {
     std::vector<db::Value> values;
     for (const OwnedValue& value : row) values.push_back(value.get());
-    check(Side::destination, connection.execute(insert, values));
+    throw_if_failed(Side::destination, connection.execute(insert, values));
   }
 }
 
@@ -114,8 +114,8 @@ void remove_attributes(db::Connection& destination, const Place& place) {
   const db::Value name = std::u16string_view(place.name.name);
   for (const Catalog* catalog : {&tables, &columns}) {
     if (!destination.find_table({.name = catalog->name, .owner = u""})) continue;
-    check(Side::destination,
-          destination.execute(u"delete from " + catalog->name + u" where table_name = ?", {&name, 1}));
+    throw_if_failed(Side::destination,
+                    destination.execute(u"delete from " + catalog->name + u" where table_name = ?", {&name, 1}));
   }
 }
 

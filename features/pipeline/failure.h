@@ -42,7 +42,7 @@ inline Failure failure_of(Side side, const db::Outcome& outcome) {
 }
 
 // Throws if the outcome is a failure. That there is no further row isn't one.
-inline const db::Outcome& check(Side side, const db::Outcome& outcome) {
+inline const db::Outcome& throw_if_failed(Side side, const db::Outcome& outcome) {
   if (outcome.has_failed()) throw failure_of(side, outcome);
   return outcome;
 }

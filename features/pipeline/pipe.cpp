@@ -100,13 +100,13 @@ bool Work::goes_on() {
 
 // Called before each writing, since an event may have ended the transaction.
 void Work::begin() {
-  if (commits_) check(Side::destination, connection(Side::destination).begin());
+  if (commits_) throw_if_failed(Side::destination, connection(Side::destination).begin());
 }
 
 // From here on a rollback can't take back what was written.
 void Work::commit() {
   if (!commits_) return;
-  check(Side::destination, connection(Side::destination).commit());
+  throw_if_failed(Side::destination, connection(Side::destination).commit());
   committed_ = progress_.written;
   restore_mode();
 }

@@ -135,14 +135,15 @@ db::StatementPtr open_result(db::Connection& connection, std::u16string_view sta
   if (calls_procedure(statement)) {
     const size_t digits = std::min<size_t>(statement.find_first_not_of(u"0123456789"), 5);
     const int64_t wanted_result = digits ? parse_longlong(statement.substr(0, digits)) : 1;
-    check(Side::source, connection.execute_procedure(statement.substr(std::min(digits, statement.size())), {}, result));
+    throw_if_failed(Side::source,
+                    connection.execute_procedure(statement.substr(std::min(digits, statement.size())), {}, result));
     for (int64_t number = 1; result && number < wanted_result; number++) {
       if (result->next_result()) continue;
-      check(Side::source, connection.outcome());
+      throw_if_failed(Side::source, connection.outcome());
       result = nullptr;
     }
   } else {
-    check(Side::source, connection.execute(statement, {}, &result));
+    throw_if_failed(Side::source, connection.execute(statement, {}, &result));
   }
   if (!result) throw Failure{columns_differ, std::u16string(message_text(says_columns_differ))};
   return result;

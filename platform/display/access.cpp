@@ -538,7 +538,7 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
   for (AccessNode& node : nodes) {
     AtkObject*& object = objects.emplace_back();
     std::optional<AccessNode>& old = before.emplace_back();
-    if (node.parent < 0) name_window(canvas_, node);
+    if (node.parent < 0) name_window(canvas_, node);  // the node is the window itself
     if (node.parent < 0 || objects_.contains(node.id)) continue;
     const auto kept = gone.find(node.id);
     // Before the window is active, no node gets the focus (see set_active). But one that has it keeps it, as the window

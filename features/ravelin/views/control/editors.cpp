@@ -330,7 +330,7 @@ void Viewer::choose(const Value& value) {
   if (!shows(store) || !store->can_be_typed_in(store->current_row(), store->current_column())) return;
   const std::u16string text = plain_text(value, store->definition().field(store->current_column() - 1).type);
   if (!store->set_text(text) || store->accept_text()) return;
-  if (store->pending_text() == text) store->drop_text();
+  if (store->pending_text() == text) store->drop_pending_text();
 }
 
 // Chooses by the index among all choices. The chosen row of a lookup becomes the current one there, so that the event

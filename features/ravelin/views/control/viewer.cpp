@@ -384,7 +384,7 @@ int32_t Viewer::answer(const Message& m) {
     case ask_escape:  // gives up what was typed
       close_list();
       if (const std::optional<Kept> before = edited_.before) store->take_back(*before);
-      else store->drop_text();
+      else store->drop_pending_text();
       edited_ = {};
       make_stale();
       return 0;
