@@ -6,6 +6,7 @@
 
 namespace kx::ui {
 
+// In place of a disabled window, which waits for another, the topmost one that takes input.
 Ref<Widget> usable_window(const Ref<Widget>& wanted) {
   if (wanted->enabled()) return wanted;
   for (const Ref<Widget>& window : state().windows) {
@@ -40,7 +41,7 @@ void stop_focus_timer() {
 // has happened since.
 bool is_echo(const Event& event) {
   Desktop::State& s = state();
-  if (s.to_activate) return true;
+  if (s.to_activate) return true;  // we are about to give the focus to a window ourselves
   if (!s.awaited_focus) return false;
   const bool has_come = event.kind == Event::focus_in && event.window == s.awaited_focus;
   if (!has_come && s.queue->ticks() - s.awaited_since <= focus_patience) return true;
@@ -161,7 +162,7 @@ bool Desktop::State::next_input(Message& message, bool remove) {
   lock.unlock();
   const std::optional<Message> made = translate(event);
   if (!made) return true;
-  characters.push_back(*made);  // behind those that an earlier key has kept back
+  characters.push_back(*made);  // behind what an earlier key has typed, which translate() may just have put there
   message = characters.front();
   characters.pop_front();
   return true;
@@ -170,6 +171,7 @@ bool Desktop::State::next_input(Message& message, bool remove) {
 std::optional<Message> Desktop::State::translate(const Event& event) {
   const bool from_hand = event.kind <= Event::key_up;  // the kinds of the mouse and the keys come first
   if (!from_hand) return call_message([this, event] { handle(event); });
+  // A cursor that was set only until somebody does something ends here.
   if (forced_until_input) {
     forced_until_input = false;
     forced_cursor = {};
@@ -181,6 +183,7 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
   std::optional<Message> message;
   if (event.kind >= Event::key_down) message = key_message(event);
   else message = mouse_message(event);
+  // While the desktop shows a dialog of its own, widgets get nothing. Keys and pointer were followed all the same.
   if (!dialogs.empty()) return {};
   if (message) {
     message->from_person = true;
@@ -199,7 +202,7 @@ void Desktop::State::handle(const Event& event) {
       return;
     case Event::commit:
       if (!typist) return;
-      type_what_waits(*typist);
+      type_what_waits(*typist);  // what an earlier key types, if scripts are still busy with that key
       return type(*typist, to_utf16(event.text), false, event.time);
     case Event::dismiss: return desktop.cancel_modes();
     case Event::may_end: {
@@ -254,6 +257,8 @@ bool Desktop::State::watched(Widget& target, const Message& message) {
   return target.ended();
 }
 
+// Handles a message of the keyboard or mouse that has come from the queue with `input` attached. Without its attachment
+// the message then goes to the widget itself, and doesn't come here again.
 int32_t Desktop::State::deliver(Widget& target, Message message, Input input) {
   message.attachment.reset();
   const bool is_key = message.message >= WM_KEYDOWN && message.message <= WM_SYSCHAR;
@@ -261,6 +266,7 @@ int32_t Desktop::State::deliver(Widget& target, Message message, Input input) {
     put_tip_away();
     return deliver_key(target, message, input);
   }
+  // A script may say that the pointer is on the window's frame. Its answer may also end the widget.
   if (!move_to_frame(target, message, input)) return 0;
   return deliver_mouse(target, message, input);
 }
