@@ -1,3 +1,4 @@
+// Finds the shared objects of external libraries, which applications name in their own way ("foo.dll"), and loads them.
 #include "platform/library/modules.h"
 
 #include <dlfcn.h>
@@ -27,7 +28,7 @@ struct State {
   std::mutex mutex;                                                  // guards all that follows
   std::map<std::u16string, std::weak_ptr<Module>, NameLess> loaded;  // by folder and name
   std::map<std::u16string, Functions, NameLess> provided;            // by name without folder and ".dll"
-  std::set<std::u16string, NameLess> hidden;                         // likewise
+  std::set<std::u16string, NameLess> hidden;                         // likewise; these count as missing
   std::set<std::shared_ptr<Module>> kept;                            // until the process ends
 };
 
