@@ -104,7 +104,7 @@ struct GifReader {
   };
 
   Input in;
-  Budget& budget;
+  Budget& budget;  // the pixels that this file may still have; one that wants more counts as damaged
   Bitmap screen;
   Palette palette{};
   Control control;
