@@ -98,7 +98,7 @@ void copy_named(db::Connection& source, db::Connection& destination, const Catal
     if (!named(known, name).empty() || !named(added, name).empty()) continue;
     const bool is_style = &catalog == &styles;
     for (CatalogRow& row : named(offered, name)) {
-      row[at_counter] = db::Value(int64_t(is_style ? 1 : 0));  // counters begin anew
+      row[at_counter] = db::Value(int64_t(is_style ? 1 : 0));  // counters begin anew, those of styles with 1
       const bool lacks_message = &catalog == &rules && db::is_null(row.back().get());
       if (lacks_message) row.back() = db::Value(u"");
       added.push_back(std::move(row));

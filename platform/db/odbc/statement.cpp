@@ -157,11 +157,11 @@ bool Slot::get(SQLHSTMT handle, size_t column) {
 OdbcStatement::OdbcStatement(OdbcConnection& connection, std::unique_ptr<OdbcPrepared> prepared)
     : connection_(&connection), prepared_(std::move(prepared)) {
   connection.open_.push_back(this);
-  show(std::move(prepared_->columns));
+  begin_result(std::move(prepared_->columns));
 }
 
-// Begins with a result: these are its columns, and there is no row yet.
-void OdbcStatement::show(std::vector<Column> columns) {
+// These are the columns of the next result, of which no row has been read yet.
+void OdbcStatement::begin_result(std::vector<Column> columns) {
   columns_ = std::move(columns);
   types_.clear();
   row_.assign(columns_.size(), {});
@@ -249,7 +249,7 @@ bool OdbcStatement::next_result() {
   }
   if (!prepared_) {
     kept_.pop_front();
-    show(std::move(kept_.front().columns));
+    begin_result(std::move(kept_.front().columns));
     connection_->succeed();
     return true;
   }
@@ -272,7 +272,7 @@ bool OdbcStatement::next_result() {
   }
   connection_->describe_columns(*prepared_);
   connection_->bind_columns(*prepared_);
-  show(std::move(prepared_->columns));
+  begin_result(std::move(prepared_->columns));
   connection_->succeed();
   return true;
 }
@@ -286,7 +286,7 @@ bool OdbcStatement::keep_results() {
     while (read_row(Direction::next).ok()) result.rows.add(row_);
   } while (!outcome.has_failed() && next_result());
   release();
-  show(std::move(kept_.front().columns));
+  begin_result(std::move(kept_.front().columns));
   return !outcome.has_failed();
 }
 
