@@ -190,7 +190,7 @@ void GroupCompiler::write_made(const ClassPlace& type, std::u16string_view text,
 
 // The symbols of these events say that they have no text, so that the object's source is put together without them.
 void GroupCompiler::write_made_events() {
-  constexpr uint16_t without_text = 2 << 1;  // where LookupEntry::is_routine_reference() looks for 1 << 1
+  constexpr uint16_t without_text = 2 << 1;  // where LookupEntry::is_outside_routine() looks for 1 << 1
   // The values that the source gives to parts are compiled one by one first, so that an error has the line of its
   // value.
   for (const auto& [owner, property] : parts_) {

@@ -133,7 +133,7 @@ struct LookupEntry {
   OBDATA node;              // flags bit 8: in use; bits 6-7: reference kind
   bool in_use() const { return node.flags & flag_in_use; }
   int reference_kind() const { return (node.flags & mode_mask) >> 6; }
-  bool is_routine_reference() const { return (node.flags & 0x3E) == 2; }  // module symbols: declared in another group
+  bool is_outside_routine() const { return (node.flags & 0x3E) == 2; }  // in `modules`: of another group
 };
 
 // Indexes are stable: a deleted entry only goes out of use, and several may share a name. The functions that declare

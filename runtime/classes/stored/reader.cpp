@@ -190,7 +190,7 @@ void check_class(OB_CLASS_ENTRY& type, size_t globals) {
   for (const CompiledSlot& c : type.compiled) require(c.slot < type.header.slots && c.prototype < prototypes);
   for (const EventMapEntry& e : type.event_map) require(e.slot < type.header.slots);
   for (LookupEntry& m : type.modules.entries) {  // a deleted prototype may leave its name behind
-    if (m.is_routine_reference()) require(m.node.u < globals);
+    if (m.is_outside_routine()) require(m.node.u < globals);
     else if (m.node.u >= prototypes) m.node.u = no_entry;
   }
 }

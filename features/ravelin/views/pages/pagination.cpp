@@ -165,8 +165,8 @@ std::shared_ptr<const Pagination> Report::pagination() {
   pages->starts[0] = {flow.first()};
   for (Mark at = pages->starts[0]; !store_.stopped(); pages->starts.push_back(at)) {
     const auto number = int32_t(pages->starts.size());
-    composer.calculator().page = number;
-    composer.calculator().page_of_sums = number;
+    composer.calculator().page = number;          // for @page
+    composer.calculator().page_of_sums = number;  // for sum(VALUE per page)
     const int32_t row = std::min(at.spot.row, flow.rows());
     const int32_t footer = composer.height(composer.layout().footer, row);
     // The header's formulas see the first row of the page. The HeaderRow, which ends with this statement, tells them
