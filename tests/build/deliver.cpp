@@ -219,6 +219,9 @@ TEST_F(Deliver, ProgramThatCarriesItsObjects) {
   EXPECT_EQ(run("create"), (Run{"create 42\nn_hidden\n", 7}));
   EXPECT_TRUE(std::filesystem::exists(to_utf8(folder.file("out/demo.new"))));
 
+  run("/DEBUG=3 /DEBUG=30");  // the last switch counts
+  EXPECT_NE(shell("cat demo.dbg").output.find("function TWICE"), std::string::npos);
+
   // Another file takes its place while it starts.
   EXPECT_EQ(shell("exec 3<demo && echo >other && mv -f other demo && /proc/self/fd/3 late"), (Run{"late 42\n", 7}));
 }
