@@ -127,14 +127,6 @@ struct RoutineCounts {
 };
 std::optional<RoutineCounts> rtRoutineCount(ObThis*, const CallReceiver&);
 
-struct ClassDescription {
-  std::u16string name;
-  bool autoinstantiate = false;
-  bool is_main_class = false;
-  uint16_t system_class = no_class;  // the first built-in ancestor
-};
-std::optional<ClassDescription> rtGetClassDescrip(ObThis*, OB_CLASS_HNDL);
-
 // ---- Where a run stands
 
 // The object whose script or native runs, or null.

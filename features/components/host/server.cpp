@@ -124,14 +124,15 @@ struct Server::Seat {
   // work for the client is done, it makes way for another object; otherwise it keeps something for the client, and the
   // answer is false.
   bool prepare_for(const std::shared_ptr<Transaction>& current) {
-    const std::shared_ptr<Transaction> old = instance ? instance->waits_for() : nullptr;
+    const std::shared_ptr<Transaction> old = instance ? instance->transaction_of_others() : nullptr;
     if (old && old != current) {
       if (!instance->has_done_its_work()) return false;
       waiting.push_back(replace(nullptr));
     }
     if (instance || !current) return true;
     // The object that has worked in the transaction before goes on with it.
-    const auto known = std::ranges::find(waiting, current, [](const auto& one) { return one->waits_for(); });
+    const auto known =
+        std::ranges::find(waiting, current, [](const auto& one) { return one->transaction_of_others(); });
     if (known == waiting.end()) return true;
     replace(*known);
     waiting.erase(known);
@@ -153,7 +154,7 @@ struct Server::Seat {
       if (one->can_be_reused()) component->keep(one);
     }
   }
-  bool is_in_transaction() const { return !waiting.empty() || (instance && instance->waits_for()); }
+  bool is_in_transaction() const { return !waiting.empty() || (instance && instance->transaction_of_others()); }
   bool has_leaving_ones() const {
     if (instance && instance->can_leave()) return true;
     return std::ranges::any_of(waiting, [](auto& one) { return one->can_leave(); });

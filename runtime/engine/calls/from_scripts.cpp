@@ -318,13 +318,12 @@ CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& f
     case OB_PROTOTYPE::native: done = run_declared_native(s, target, from, object, slot0 + 1, count, result); break;
     case OB_PROTOTYPE::external:
       trace_call(s, u"Executing external function", from);
-      done = ot_run_dllfunccall(s, *from.group, from.class_id, *from.prototype, {&slot0[1].node, sizeof(Slot), count},
-                                result);
+      done = ot_run_dllfunccall(s, *from.group, *from.prototype, {&slot0[1].node, sizeof(Slot), count}, result);
       break;
     case OB_PROTOTYPE::procedure:
       s->debug_trace.write(30, u"Executing rpc function\n");
-      done = object && ot_run_rpcfunccall(s, object, *from.group, from.class_id, *from.prototype,
-                                          {&slot0[1].node, sizeof(Slot), count}, result);
+      done = object &&
+             ot_run_rpcfunccall(s, object, *from.group, *from.prototype, {&slot0[1].node, sizeof(Slot), count}, result);
       break;
     case OB_PROTOTYPE::extension:
       done = rt_call_extension(s, {from.group, from.type, from.prototype}, object, {slot0 + 1, count}, result);

@@ -232,6 +232,7 @@ int32_t ot_process_eventcall(ObThis* s, Slot* top, const uint16_t* op) {
 
 }  // namespace
 
+// Enters these functions under their instructions, whose rows in opcodes.def end with IN_OBJECT(FUNCTION).
 void add_object_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_OBJECT(...) __VA_ARGS__

@@ -380,7 +380,7 @@ void ob_empty_group_slot(ObThis* s, uint16_t group) {
   ob_free_symtab_values(s, s->group_table[group].shared);
   ob_destroy_group_instances(s, group, /*run_scripts=*/false);
   GroupSlot& slot = s->group_table[group];
-  forget_links(s, slot.data);
+  forget_links(s);
   slot.shared.clear();
   slot.classes.clear();
 }

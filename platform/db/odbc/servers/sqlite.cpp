@@ -12,6 +12,7 @@ namespace {
 // The driver writes numbers with 15 digits. Some doubles need up to 17, and would be stored as another number.
 bool survives_driver(double number) { return parse_double(double_text(number, 15)) == number; }
 
+// The same database as in platform/db/sqlite/, whose rules.h says what holds for both ways to it.
 class SqliteOdbc final : public OdbcConnection {
  public:
   SqliteOdbc(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
@@ -81,15 +82,15 @@ class SqliteOdbc final : public OdbcConnection {
  private:
   // The driver's own transactions would begin with the first reading, and keep others from writing for as long as they
   // last. So we begin one ourselves, in front of the first change.
-  bool enter(std::u16string_view text) override {
+  bool make_ready(std::u16string_view text) override {
     Token token;
     if (begins_with(text, {u"values"}) || Tokens(text).find(u"returning", token)) {
       fail(code_refused, u"This driver would drop the rows of VALUES and RETURNING");
       return false;
     }
-    if (!in_transaction_ || begun_ || !changes(text)) return true;
-    begun_ = run_directly(u"begin immediate").ok();
-    return begun_;
+    if (!in_transaction_ || begun_by_statement_ || !changes(text)) return true;
+    begun_by_statement_ = run_directly(u"begin immediate").ok();
+    return begun_by_statement_;
   }
   // Whether a statement may write rows or tables.
   static bool changes(std::u16string_view text) {
@@ -171,8 +172,8 @@ class SqliteOdbc final : public OdbcConnection {
   SQLSMALLINT c_type_of(const Column& column) override { return column.type == Type::blob ? SQL_C_BINARY : SQL_C_CHAR; }
 
   std::map<std::u16string, std::vector<Column>> tables_;  // the columns of those that results have named
-  std::vector<bool> divided_;                             // which markers of the statement at hand stand in a division
-  size_t next_marker_ = 0;                                // the one whose value is set next
+  std::vector<bool> divided_;  // which markers of the statement at hand stand in a division (divided_markers)
+  size_t next_marker_ = 0;     // the one whose value is set next
 };
 
 }  // namespace
