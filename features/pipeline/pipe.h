@@ -66,7 +66,8 @@ struct Refused {
 };
 Cell shown(const db::Value&);  // the text that people see for a value
 
-// A pipeline: at most one run or repair at a time, and the refused rows of the last run.
+// A pipeline: at most one run or repair at a time, and the refused rows. These stay through later runs that have none,
+// since people still see them.
 class Pipe {
  public:
   // Without arguments the host is asked for them.

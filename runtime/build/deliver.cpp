@@ -110,8 +110,11 @@ class LinkedApplication {
   // Whether the program refers to the group by its number: it carries the group, or that is the one of the built-in
   // classes. What else comes with the runtime is found by name.
   bool has_number(uint16_t group) { return group == s_->typedef_group_id || is_delivered(group); }
-  // Only windows and user objects are searched for names of files, and only they can have a binary part.
+  // Only windows, user objects and menus have fields that name files; menus have them for their buttons in toolbars.
   static bool has_resources(std::u16string_view entry) {
+    return can_have_binary(entry) || same_name(entry_extension(entry), u".men");
+  }
+  static bool can_have_binary(std::u16string_view entry) {
     return same_name(entry_extension(entry), u".udo") || same_name(entry_extension(entry), u".win");
   }
   void ob_build_copy_binaries(Library&);
@@ -276,7 +279,7 @@ void LinkedApplication::ob_build_copy_binaries(Library& out) {
     const Library library(native_path(path));
     std::vector<std::u16string> binaries;
     for (const std::u16string& name : names) {
-      if (!has_resources(name)) continue;
+      if (!can_have_binary(name)) continue;
       const std::u16string binary = std::u16string(object_name(name)) + u".bin";
       if (library.find(binary)) binaries.push_back(binary);
     }

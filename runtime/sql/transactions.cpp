@@ -148,16 +148,23 @@ int32_t end_transaction(ObThis* s, OB_OBJECT_BASE* object, const db::Outcome& (d
   return script_goes_on;
 }
 
-}  // namespace
-
-Transaction* rtdb_transaction_resolve(ObThis* s, OB_OBJECT_BASE* object) {
+// For what scripts also do with an object that they haven't connected yet, or never will: that goes wrong, but the
+// session doesn't count as one that lacks a database.
+Transaction* find_or_refuse(ObThis* s, OB_OBJECT_BASE* object) {
   if (Transaction* t = find(s, object)) return t;
   // The object isn't connected. In a session below the first one, the reason may be that the pool is full.
   const auto pool = s->parent ? pool_of(s) : nullptr;
   const bool is_full = pool && pool->full();
   rtdb_refuse(object, is_full ? err_pool_full : err_no_transaction);
-  state(s).missed = true;
   return nullptr;
+}
+
+}  // namespace
+
+Transaction* rtdb_transaction_resolve(ObThis* s, OB_OBJECT_BASE* object) {
+  Transaction* t = find_or_refuse(s, object);
+  if (!t) state(s).missed = true;
+  return t;
 }
 
 db::Connection* rtdb_connection(ObThis* s, OB_OBJECT_BASE* object) {
@@ -211,7 +218,7 @@ int32_t rtdb_start(ObThis* s, OB_OBJECT_BASE* object) {
 
 int32_t rtdb_stop(ObThis* s, OB_OBJECT_BASE* object) {
   if (!object) return rt_error(s, err_null_object);
-  Transaction* t = rtdb_transaction_resolve(s, object);
+  Transaction* t = find_or_refuse(s, object);
   if (!t) return script_goes_on;
   const db::Outcome outcome = finish_work(*t);
   update(object, fields::sqlreturndata, outcome.return_text);
@@ -305,7 +312,7 @@ static void rtdb_reset_autocommit(Transaction& t, bool on) {
 
 void FN_TransactionFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
   if (field != fields::autocommit && field != fields::dbparm) return;
-  Transaction* t = rtdb_transaction_resolve(s, object);
+  Transaction* t = find_or_refuse(s, object);
   if (!t) return;  // the status fields say that the object isn't connected
   if (field == fields::dbparm) return t->connection->set_dbparm(ob_get_string_field(object, fields::dbparm));
   const bool on = ob_get_int_field(object, fields::autocommit);
@@ -326,7 +333,7 @@ int32_t fnDBHandle(ObThis* s, uint32_t count) {
     ot_set_null_return_val(s, type_long);
     return 1;
   }
-  Transaction* t = rtdb_transaction_resolve(s, object);
+  Transaction* t = find_or_refuse(s, object);
   if (t && !t->handle) t->handle = handle_create(HandleKind::connection, t->connection->native_handle());
   const bool has_handle = t && kind == 0;
   ot_set_return_val(s, node_long(has_handle ? int32_t(t->handle) : 0));

@@ -58,6 +58,12 @@ end type
 global type w_main from window
    icon = "app.ico"
 end type
+-- m_main.srm --
+global type m_main from menu
+end type
+type m_save from menu within m_main
+   toolbaritemname = "save.png"
+end type
 -- s_pair.srs --
 global type s_pair from structure
    long a, b
@@ -213,6 +219,9 @@ TEST_F(Deliver, ProgramThatCarriesItsObjects) {
   EXPECT_EQ(run("create"), (Run{"create 42\nn_hidden\n", 7}));
   EXPECT_TRUE(std::filesystem::exists(to_utf8(folder.file("out/demo.new"))));
 
+  run("/DEBUG=3 /DEBUG=30");  // the last switch counts
+  EXPECT_NE(shell("cat demo.dbg").output.find("function TWICE"), std::string::npos);
+
   // Another file takes its place while it starts.
   EXPECT_EQ(shell("exec 3<demo && echo >other && mv -f other demo && /proc/self/fd/3 late"), (Run{"late 42\n", 7}));
 }
@@ -258,15 +267,18 @@ TEST_F(Deliver, ProgramWithALibraryBeside) {
 
 TEST_F(Deliver, FilesThatObjectsAndTheRequestName) {
   OB_BUILD_REQUEST with_window = request();
-  with_window.objects = {u"w_main", u"letter.rtf"};
+  with_window.objects = {u"w_main", u"m_main", u"letter.rtf"};
   write("letter.rtf", "a text");
   EXPECT_FALSE(build(with_window, {app, more}));
-  EXPECT_EQ(messages, "Unresolved resource 'app.ico'\n");
+  EXPECT_EQ(messages, "Unresolved resource 'app.ico'\nUnresolved resource 'save.png'\n");
   EXPECT_FALSE(std::filesystem::exists(request().output));
   write("app.ico", "a picture");
+  write("save.png", "a disk");
   ASSERT_TRUE(build(with_window, {app, more})) << messages;
   const Library program(to_utf8(request().output));
-  for (const auto& [file, text] : {std::pair(u"app.ico", "a picture"), std::pair(u"letter.rtf", "a text")}) {
+  const std::pair<const char16_t*, const char*> files[] = {
+      {u"app.ico", "a picture"}, {u"save.png", "a disk"}, {u"letter.rtf", "a text"}};
+  for (const auto& [file, text] : files) {
     const LibraryData carried = program.read(file);
     EXPECT_EQ(std::string(reinterpret_cast<const char*>(carried.bytes.data()), carried.bytes.size()), text);
   }
@@ -288,7 +300,7 @@ TEST_F(Deliver, SeveralLibrariesInOne) {
   ASSERT_EQ(result.messages.size(), 1u);
   EXPECT_NE(result.messages[0].find(u"n_base.udo ("), std::u16string::npos) << to_utf8(result.messages[0]);
   EXPECT_EQ(result.separate, std::vector<std::u16string>{folder.file("app.kxd")});
-  EXPECT_EQ(entries(result.separate[0]).size(), 5u);
+  EXPECT_EQ(entries(result.separate[0]).size(), 6u);
 }
 
 TEST_F(Deliver, OnlyWhatIsUsedInOneLibrary) {

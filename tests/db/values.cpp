@@ -272,6 +272,7 @@ TEST_P(Values, CountAsWhatTheyAre) {
       {everywhere, everywhere, u"select name from t where ? is null", {Value()}},
       {everywhere, everywhere, u"select name from t where (id = ? is null) or id = 5", {two}},
       {postgres, nowhere, u"select name from t where ? = ?::text and ? = ?::boolean", {two, two, int64_t(1), int64_t(1)}},
+      {postgres, nowhere, u"explain (costs off) select name from t where code = ? or true", {two}, "Seq Scan on t"},
   };
   // clang-format on
   run(u"create table t (id integer, qty integer, price decimal(10, 2), code varchar(9), name varchar(9), big bigint, "

@@ -10,6 +10,8 @@
 #include "platform/date/date.h"
 #include "platform/library/library.h"
 #include "platform/number/number.h"
+#include "runtime/engine/opcodes.h"
+#include "runtime/engine/references.h"
 #include "runtime/h/object.h"
 #include "runtime/h/session.h"
 #include "runtime/typedef/typedef.h"
@@ -366,8 +368,14 @@ TEST(Groups, DumpSaysWhatNumbersMean) {
     EXPECT_NE(text.find(line), text.npos) << line << text;
   }
   EXPECT_EQ(dump_group(*demo.group, DumpLevel::classes).find("opcode"), text.npos);
-  const std::string full = dump_group(*full_group(), DumpLevel::code, nullptr, true);
-  for (const char* line : {"string = \"Gr\u00fc\u00dfe\"", "{1, 0, 3, 4}", "-12.50", "2024-02-29 13:05:06.000007",
+  const auto group = full_group();
+  Routine& routine = group->types.classes[0]->routines[0];
+  const FieldRef nameless{.name = no_offset, .index = 5};
+  const uint32_t record = ob_add_const_data(routine.constants, &nameless, pool_field_ref, 1, sizeof nameless);
+  routine.code.code = {SM_PUSH_CONST_REF, uint16_t(record), uint16_t(record >> 16)};
+  const std::string full = dump_group(*group, DumpLevel::code, nullptr, true);
+  for (const char* line : {"opcode: 31  ; number 5", "string = \"Gr\u00fc\u00dfe\"", "{1, 0, 3, 4}", "-12.50",
+                           "2024-02-29 13:05:06.000007",
                            "private event long e_b(ref string as_text, ref long[]) throws w_full, class 4010",
                            "grid, field id: 16  ; long[3, -1 to 1]", "Enum colour  ; blue = 1"}) {
     EXPECT_NE(full.find(line), full.npos) << line << full;

@@ -141,6 +141,8 @@ HRESULT Component::DispatchEvent(DISPID id, DISPPARAMS* given, VARIANT* result, 
     const VARIANT& value = given->rgvarg[count - 1 - i];
     if (!add_variant(s_, arguments, value, &declared, declared.is_reference())) return DISP_E_TYPEMISMATCH;
   }
+  // Asked for its class and its values, the component may have run scripts, which can close it.
+  if (!site()) return E_FAIL;
   std::optional<Variant> returned;
   FN_TriggerVtableEvent(s_, site()->script(), event.slot, arguments,
                         [&](const OBDATA& value) { returned = KXOLE_ObDataToVariant(s_, value); });
@@ -182,6 +184,7 @@ HRESULT Component::error_event(DISPPARAMS* given) {
   const OBDATA no_action = node_enumerated(0, ids::type::exceptionaction, s_->typedef_group_id);
   const NativeVariable& action = about.add_variable(no_action);
   const NativeVariable& answer = about.add_variable(node_null(type_any));
+  if (!site()) return E_FAIL;  // closed by a script that ran when the component was asked for its values
   FN_TriggerVtableEvent(s_, site()->script(), slot, about);
   // A script that sets the action so gives an answer: whether the control is kept from showing the error itself.
   const bool has_answer = uint16_t(action.value.u) == ids::exceptionaction::exceptionsubstitutereturnvalue;

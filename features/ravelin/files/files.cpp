@@ -122,6 +122,7 @@ class Import {
       fields.push_back(names.substr(0, names.find(u'\t')));
       names.remove_prefix(std::min(fields.back().size() + 1, names.size()));
     }
+    one_column_ |= fields.size() == 1;
     std::vector<size_t> order;  // with a number beyond all fields where a column has none
     bool knows_a_name = false;
     for (const int index : columns_) {
@@ -245,7 +246,7 @@ class Import {
   const ImportRange range_;
   const bool by_name_;  // the fields have names, as in XML
   std::vector<int> columns_;
-  const bool one_column_;       // then an empty line is a null, else it is passed over
+  bool one_column_;             // in the store or copied: then an empty line is a null, else it is passed over
   size_t passed_over_ = 0;      // how many columns lie in front of the range
   std::vector<RowSlot> slots_;  // of the new rows
   int64_t line_ = 0;            // the record that is being read, from 1

@@ -480,6 +480,7 @@ void start_debug_trace(ObThis* s, const ExecutableRecord& record) {
     on |= is_plain || has_level;
     if (is_plain) break;
     if (!has_level) continue;
+    level = 0;  // the last switch counts
     for (const char16_t digit : rest.substr(level_switch.size())) {
       if (!is_digit(digit)) break;
       level = std::min(level * 10 + digit - u'0', highest_level);

@@ -153,14 +153,23 @@ std::vector<size_t> places_of_markers(const TokenList& tokens) {
 bool begins_query(const Token& token) {
   constexpr std::u16string_view words[] = {u"select", u"insert", u"update", u"delete",
                                            u"values", u"with",   u"merge",  u"("};
-  return token.depth == 0 && std::ranges::any_of(words, [&](std::u16string_view word) { return token.is(word); });
+  return std::ranges::any_of(words, [&](std::u16string_view word) { return token.is(word); });
+}
+
+// The first word of the query; that of the statement unless it is "explain", which can have options in front of the
+// query, also in parentheses.
+size_t start_of_query(const TokenList& tokens) {
+  if (!tokens.is(0, u"explain")) return 0;
+  const bool has_list = tokens.is(1, u"(") && !begins_query(tokens[2]);
+  size_t at = has_list ? 2 : 1;
+  while (at < tokens.size() && (tokens[at].depth > 0 || !begins_query(tokens[at]))) at++;
+  return at;
 }
 
 // The text as PREPARE takes it: with $1 for the first marker, and without "explain". Empty for other statements, and
 // for several in one.
 std::u16string prepared_text(std::u16string_view text, const TokenList& tokens) {
-  size_t first = 0;  // the first word of the query, behind "explain"
-  while (tokens.is(0, u"explain") && first < tokens.size() && !begins_query(tokens[first])) first++;
+  const size_t first = start_of_query(tokens);
   if (first == tokens.size() || !begins_query(tokens[first])) return {};
   std::u16string built;
   size_t copied = tokens[first].at;
