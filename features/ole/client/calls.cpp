@@ -216,7 +216,8 @@ class Call {
                   node_string(s_, error.class_name), node_string(s_, error.routine_name), node_uint(error.line)}});
   }
 
-  // Messages stand in for texts that the component hasn't given.
+  // Messages stand in for texts that the component hasn't given. Scripts may know which one stands where, though each
+  // would suit the other place.
   Action fire_exception(const EXCEPINFO& raised) {
     const auto text = [this](BSTR given, int message_instead) {
       if (!given) return node_string(s_, message_text(message_instead));
